@@ -226,12 +226,11 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     for (const timer of this.#timers) clearInterval(timer)
     this.#backups?.end()
     loader.stop()
-    const now = this.#clock.monotonic()
-    const runEndings = (session: Session) => runLeftEndings(parts, session, now)
+    const runEndings = (session: Session) => runLeftEndings(parts, session)
     await Promise.all([
       // These begin first, while there still are scripts.
       attempt('scripts of elements on stop', () => Promise.all(Array.from(parts.sessions.all(), runEndings))),
-      attempt('script ends on stop', () => scripts.takeDown({ later: state.running })),
+      attempt('script ends on stop', () => scripts.takeDown({ project: state.running, afterStart: true })),
       attempt('held release on stop', () => holds.releaseEverything('stop')),
       attempt('element ends on stop', () => within(ENDS_MS, writes.endLeftOut(undefined))),
     ])
@@ -257,7 +256,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
   }
 
   detach(session: Session): void {
-    void runLeftEndings(this.parts, session, this.#clock.monotonic())
+    void runLeftEndings(this.parts, session)
     this.parts.sessions.detach(session)
   }
 

@@ -21,7 +21,7 @@ export async function scriptStation(document: object) {
 
   const project = station.state.project!
   const load = async (next = station.state.running) => {
-    await scripts.takeDown({ next })
+    await scripts.takeDown({ project: next, afterStart: false })
     scripts.swap(await scripts.prepare(project, effectiveVars(project)))
     scripts.configure(project)
     expressions.configure(project)

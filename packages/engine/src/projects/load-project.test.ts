@@ -1,7 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
-import { eventually } from '../../test-support/eventually.ts'
 import { PlayedDevice, reading } from '../../test-support/played-device.ts'
 import {
   deviceTag,
@@ -94,28 +93,22 @@ test('what a script leaves while the connections end is not there for the next p
   expect(run()).toMatchObject({ ok: true, value: null })
 })
 
-test('what a script was to switch off goes off across a deploy and before a stop', async () => {
+test('what a script has on goes off at a deploy and before a stop, while its device can be reached', async () => {
   const code = 'tags.write("Valve", true); setTimeout(() => tags.write("Valve", false), 60_000)'
   const scripts = [{ id: 's', name: 'S', trigger: { type: 'action' as const }, code }]
   const document = { connections: [plc], tags: [deviceTag('Valve')], scripts }
-  const { clock, devices, engine, parts } = await runningStation(document)
+  const { devices, engine, parts } = await runningStation(document)
   const run = () => parts.scripts.run('s', { type: 'action' })
   run()
-  const { stop } = devices[0]!
-  devices[0]!.stop = () => {
-    clock.pass(60_000)
-    return stop.call(devices[0])
-  }
   await engine.deployPackage(packageOf(document), 'cli')
-  const [on, off] = [
+  run()
+  await engine.stop()
+  const onAndOff = [
     ['Valve', true],
     ['Valve', false],
   ]
-  await eventually(() => expect(devices.map(({ written }) => written)).toEqual([[on], [off]]))
-  run()
-  await engine.stop()
-  expect(devices[1]!.written).toEqual([off, on, off])
-  expect(parts.tags.get('$System.ScriptCutOff')?.v).toBe(false)
+  expect(devices.map(({ written }) => written)).toEqual([onAndOff, onAndOff])
+  expect(parts.tags.get('$System.ScriptCutOff')?.sub).toBe('s')
 })
 
 test('what a button has set is set back across a deploy, where the next project has the output and where not', async () => {

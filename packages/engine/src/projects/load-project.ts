@@ -258,7 +258,7 @@ export class ProjectLoader {
   }
 
   #silenceScripts(next?: Project): Promise<void> {
-    const ended = this.#parts.scripts.takeDown({ next })
+    const ended = this.#parts.scripts.takeDown({ project: next, afterStart: false })
     this.#parts.overrides.clearAll()
     return ended
   }

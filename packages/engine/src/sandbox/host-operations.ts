@@ -1,6 +1,7 @@
 import type { DbStatus, ScriptUiAction, TagValue, Vqt } from '@zelmora/plugin-api'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 import type { RunOutputs } from '../scripts/run-outputs.ts'
+import type { UntoldValues } from '../scripts/untold-values.ts'
 import type { BegunByElement } from '../writes/ending-scripts.ts'
 
 /**
@@ -11,11 +12,10 @@ export interface ScriptHostApi {
   read?(tag: string): Vqt | undefined
   /** Whether the tag still waits for its first value since the load. */
   isAwaited?(tag: string): boolean
-  /**
-   * Writes the value later. The script is not told of a refusal: the host reports it. `tagsRead`: the tags whose values
-   * the script has just seen.
-   */
-  write?(tag: string, value: unknown, scriptId: string, tagsRead: ReadonlySet<string>): void
+  /** Hears of each tag that a script, and no expression, reads. */
+  looksAt?(tag: string, what: 'value' | 'quality'): void
+  /** Writes the value later. The script is not told of a refusal: the host reports it. */
+  write?(tag: string, value: unknown, scriptId: string): void
   log?(level: ScriptLogLevel, message: string, scriptId: string): void
   activeAlarmCount?(): number
   listAlarms?(): ScriptAlarm[]
@@ -69,8 +69,12 @@ export interface ScriptRunContext {
   steps?: number | undefined
   /** Absent where no change of a tag has started the run. */
   change?: TriggeringChange | undefined
+  /** The tags whose present value the script has read since the run, timer callback or database answer began. */
+  tagsRead?: Set<string> | undefined
   /** Whether the script has just seen the value that it is replacing now. */
   hasRead?: boolean
+  /** What the run has read before anybody had told it. Its timers and database answers share it. */
+  untold?: UntoldValues | undefined
   /** What the run has switched on. Its timers and database answers share it. */
   outputs?: RunOutputs | undefined
 }
@@ -93,17 +97,10 @@ export interface ScriptCaller {
   underWay: Promise<string | undefined>[]
   /** What its panel was told of such failures. */
   told: Set<string>
-  /** The tags at which the run gave way to what somebody has written. What it writes there later is newer. */
-  gaveWay: Set<string>
   /** Set where an element has started the run and is to end by another script what this one switches on. */
   begun?: BegunByElement | undefined
   /** Set where the run ends what its element has begun: it may still switch things off when its operator has left. */
   ended?: BegunByElement | undefined
-  /**
-   * Set where nobody has asked for that end, since the panel is cut off: when the element had begun it, in monotonic
-   * time. What somebody has written since then stays.
-   */
-  cutOffSince?: number | undefined
 }
 
 export type ScriptLogLevel = 'info' | 'warn' | 'error'

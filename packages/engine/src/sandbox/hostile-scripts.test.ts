@@ -62,8 +62,8 @@ test.each([
     expect(box.eval(run, LIMIT)).toMatchObject({ ok: true })
     vi.advanceTimersByTime(1000)
     expect(write.mock.calls).toEqual([
-      ['Valve', true, 'hostile', new Set()],
-      ['Valve', false, 'hostile', new Set()],
+      ['Valve', true, 'hostile'],
+      ['Valve', false, 'hostile'],
     ])
   },
 )
@@ -275,7 +275,7 @@ test.each([
   expect(box.eval('state.done', LIMIT)).toMatchObject({ ok: true, value: undefined })
   expect(write).not.toHaveBeenCalled()
   box.eval('Promise.resolve(7).then((value) => tags.write("Pump", value))', LIMIT)
-  expect(write).toHaveBeenCalledExactlyOnceWith('Pump', 7, 'hostile', new Set())
+  expect(write).toHaveBeenCalledExactlyOnceWith('Pump', 7, 'hostile')
 })
 
 test('a script that changes how its lists are written does not keep its run from an outcome', async () => {

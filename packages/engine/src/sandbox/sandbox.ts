@@ -7,7 +7,7 @@ import type { ScriptHostApi, ScriptLogLevel, ScriptRunContext } from './host-ope
 import { ASYNC_JS, HARDEN_JS } from './preludes.ts'
 import { newScriptEngineInstance, type ScriptEngineInstance, takeSpareInstance } from './script-engine.ts'
 import { defineScriptApi } from './script-globals.ts'
-import { type ForetoldStep, ScriptTimers } from './script-timers.ts'
+import { ScriptTimers } from './script-timers.ts'
 import { ValueBridge } from './value-bridge.ts'
 
 /**
@@ -96,8 +96,6 @@ export class Sandbox {
   hasReadLost = false
   /** A tag that the current run reads as it was earlier, until it writes it. */
   earlier: { tag: string; value: Vqt } | undefined
-  /** The tags whose present value a script has read since the current run, timer callback or database answer began. */
-  readonly tagsRead = new Set<string>()
   /** Widget calls since the current run, timer callback or database answer began. */
   uiOps = 0
   /** The limit of promise continuations and database answers. */
@@ -169,11 +167,6 @@ export class Sandbox {
     return effects ? [...effects.timers.runs(), ...effects.databaseCalls.waitingRuns()] : []
   }
 
-  /** What the script would do next; it can do nothing else afterwards. */
-  foretell(): Iterable<ForetoldStep> {
-    return this.effects?.timers.foretell() ?? []
-  }
-
   /** Runs the promise continuations that are due and reports what failed in them. */
   drainJobs(timeoutMs = this.jobTimeoutMs): void {
     const { bridge, effects } = this
@@ -220,7 +213,6 @@ export class Sandbox {
     const work = () => {
       this.uiActions = []
       this.uiOps = 0
-      this.tagsRead.clear()
       bridge.allow(timeoutMs)
       enter()
       if (!bridge.expired) this.drainJobs()
@@ -306,7 +298,6 @@ export class Sandbox {
     if (!bridge) return { ok: false, error: NOT_READY, ms: 0, logs: [] }
     this.uiActions = []
     this.uiOps = 0
-    this.tagsRead.clear()
     const outcome = this.outcomeOf(bridge, timeoutMs, enter)
     const ms = Math.round(performance.now() - start)
     this.tidy(bridge)

@@ -69,10 +69,10 @@ function scriptApi(
   effects: Effects | undefined,
 ): Record<string, HostOperation | Record<string, HostOperation>> {
   const { caps } = box
-  const read = (name: ScriptArguments[0]) => {
+  const read = (name: ScriptArguments[0], what: 'value' | 'quality' = 'value') => {
     const tag = bridge.textOf(name)
     if (box.earlier?.tag === tag) return box.earlier.value
-    if (effects) box.tagsRead.add(tag)
+    if (effects) box.host.looksAt?.(tag, what)
     if (box.host.isAwaited?.(tag)) box.hasReadAwaited = true
     return box.host.read?.(tag)
   }
@@ -85,7 +85,7 @@ function scriptApi(
   return {
     tags: {
       read: readValue,
-      quality: (name) => read(name)?.q ?? 'bad',
+      quality: (name) => read(name, 'quality')?.q ?? 'bad',
       ...(caps.write !== 'none' && { write: tagWrite(box, bridge) }),
     },
     tag: readValue,
@@ -131,7 +131,7 @@ function tagWrite(box: Sandbox, bridge: ValueBridge): HostOperation {
     if (box.earlier?.tag === tag) box.earlier = undefined
     if (box.caps.write === 'live') {
       claimStack()
-      box.host.write?.(tag, value, box.id, box.tagsRead)
+      box.host.write?.(tag, value, box.id)
       return
     }
     if (box.dryWrites.length >= MAX_DRY_WRITES) {

@@ -1,39 +1,16 @@
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import { after } from '../base/timers.ts'
-import type { ScriptHostApi, ScriptRunContext } from './host-operations.ts'
+import type { ScriptRunContext } from './host-operations.ts'
 import type { Sandbox } from './sandbox.ts'
 import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
 
 const MAX_PENDING = 32
 const CALLBACK_MS = 200
 
-/** What a script can ask of the engine without changing anything, as long as it makes a dry run. */
-const LOOKING = [
-  'activeAlarmCount',
-  'dbStatus',
-  'getVar',
-  'isAwaited',
-  'listAlarms',
-  'projectInfo',
-  'read',
-  'ui',
-] as const
-
 interface ScriptTimer {
   end: () => void
   callback: QuickJSHandle
   run: ScriptRunContext | undefined
-  dueAt: number
-}
-
-/** What a script would do when its next timer fires. */
-export interface ForetoldStep {
-  run: ScriptRunContext | undefined
-  /** In how many ms the timer was to fire. */
-  afterMs: number
-  writes: readonly { tag: string; value: unknown }[]
-  /** Whether it has looked at the plant, which may be another then. */
-  hasLooked: boolean
 }
 
 /** The timers that a script has set. */
@@ -42,8 +19,6 @@ export class ScriptTimers {
   private readonly bridge: ValueBridge
   private readonly pending = new Map<unknown, ScriptTimer>()
   private lastNumber = 0
-  /** The time that timers count from, when they are only tried out. */
-  private playedTime: number | undefined
 
   constructor(box: Sandbox, bridge: ValueBridge) {
     this.box = box
@@ -69,8 +44,7 @@ export class ScriptTimers {
       }
     }
     const end = after(delay, () => this.box.takeTurn(run))
-    const dueAt = (this.playedTime ?? performance.now()) + delay
-    this.pending.set(number, { end, callback: kept, run: runContext, dueAt })
+    this.pending.set(number, { end, callback: kept, run: runContext })
     return number
   }
 
@@ -86,53 +60,6 @@ export class ScriptTimers {
   /** The runs to which the timers belong. */
   *runs(): Iterable<ScriptRunContext> {
     for (const { run } of this.pending.values()) if (run) yield run
-  }
-
-  /**
-   * Plays through the timers that the script has set, and those that they set, without an end where they go on for ever.
-   * Tells what they would write. None of it takes effect, and the script can do nothing else afterwards.
-   */
-  *foretell(): Iterable<ForetoldStep> {
-    const { box } = this
-    const { host } = box
-    let run: ScriptRunContext | undefined
-    let hasLooked = false
-    const looks: ScriptHostApi = Object.fromEntries(
-      LOOKING.map((name) => [
-        name,
-        (...given: never[]) => {
-          hasLooked = true
-          return (host[name] as ((...args: never[]) => unknown) | undefined)?.(...given)
-        },
-      ]),
-    )
-    box.host = { ...looks, captureContext: () => ({ ...run, steps: (run?.steps ?? 0) + 1 }) }
-    box.caps = { ...box.caps, write: 'dryrun' }
-    box.onAsyncError = undefined
-    const start = performance.now()
-    try {
-      for (let next = this.takeNext(); next; next = this.takeNext()) {
-        const { callback, dueAt } = next
-        run = next.run
-        hasLooked = false
-        box.dryWrites.length = 0
-        this.playedTime = dueAt
-        box.resume(undefined, CALLBACK_MS, () => this.fire(callback))
-        yield { run, afterMs: Math.max(0, dueAt - start), writes: [...box.dryWrites], hasLooked }
-      }
-    } finally {
-      box.dispose()
-    }
-  }
-
-  /** The timer that is due first, which is then no longer set. */
-  private takeNext(): ScriptTimer | undefined {
-    const [next] = [...this.pending].sort(([, one], [, other]) => one.dueAt - other.dueAt)
-    if (!next) return undefined
-    const [number, timer] = next
-    timer.end()
-    this.pending.delete(number)
-    return timer
   }
 
   /** Ends all timers together with the engine instance, which holds their callbacks. */

@@ -27,8 +27,8 @@ export class CutOffScripts {
   readonly #parts: CutOffScriptsParts
   readonly #failures: FailureLog
   readonly #ids: Set<string>
-  /** What scripts have on that they are to switch off later, or had a moment ago. */
-  readonly #underWay = new Map<string, { scriptId: string; until: number }>()
+  /** The scripts that have something on which they are to switch off later, with the end of that in monotonic time. */
+  readonly #underWay = new Map<string, number>()
   #noted: ReadonlySet<string>
 
   constructor(parts: CutOffScriptsParts) {
@@ -46,13 +46,12 @@ export class CutOffScripts {
     this.show()
   }
 
-  /** To be told whether a script would leave something on if the engine ended now. `what` names its part in that. */
-  follow(scriptId: string, isUnderWay: boolean, what = ''): void {
-    const key = JSON.stringify([scriptId, what])
-    const wasUnderWay = this.#underWay.get(key)?.until === Number.POSITIVE_INFINITY
+  /** To be told whether a script would leave something on if the engine ended now. */
+  follow(scriptId: string, isUnderWay: boolean): void {
+    const wasUnderWay = this.#underWay.get(scriptId) === Number.POSITIVE_INFINITY
     if (isUnderWay === wasUnderWay) return
     const until = isUnderWay ? Number.POSITIVE_INFINITY : this.#parts.clock.monotonic() + NOTED_MS
-    this.#underWay.set(key, { scriptId, until })
+    this.#underWay.set(scriptId, until)
     this.#note()
   }
 
@@ -64,7 +63,7 @@ export class CutOffScripts {
   /** Takes back notes that are no longer needed, and makes those that a full disk has refused. */
   writeWaiting(): void {
     const now = this.#parts.clock.monotonic()
-    for (const [key, { until }] of this.#underWay) if (until <= now) this.#underWay.delete(key)
+    for (const [scriptId, until] of this.#underWay) if (until <= now) this.#underWay.delete(scriptId)
     this.#note()
     const left = this.#toNote()
     if (left.length < this.#noted.size) this.#attempt(() => this.#write(left))
@@ -84,7 +83,7 @@ export class CutOffScripts {
   }
 
   #toNote(): string[] {
-    return [...new Set([...this.#ids, ...Array.from(this.#underWay.values(), ({ scriptId }) => scriptId)])]
+    return [...new Set([...this.#ids, ...this.#underWay.keys()])]
   }
 
   /** Adds what is missing on the disk. */

@@ -10,8 +10,8 @@ import { newCorrelationId } from '../writes/audit-meta.ts'
 import { CutOffScripts, type CutOffScriptsParts } from './cut-off-scripts.ts'
 import type { ExprResult } from './expression-evaluator.ts'
 import type { ExpressionTags } from './expression-tags.ts'
-import { LateEnds, type LateEndsParts } from './late-ends.ts'
 import { PacedRuns } from './paced-runs.ts'
+import { endScripts, type ProjectEndParts, type Successor } from './project-end.ts'
 import { countError, type ExprOwner, type ScriptEvent, ScriptHost } from './project-sandboxes.ts'
 import { RunContext } from './run-context.ts'
 import { RunOutputs } from './run-outputs.ts'
@@ -19,12 +19,13 @@ import { RuntimeVariables } from './runtime-variables.ts'
 import { engineScriptApi, SCRIPT_LOG_HIDDEN, type ScriptApiParts } from './script-operations.ts'
 import { ScriptReaches, type ScriptReachesParts } from './script-reach.ts'
 import { ScriptTurns } from './script-turns.ts'
-import { isCommandOf, type KnownValue, TagNews } from './tag-news.ts'
+import { type KnownValue, setsBack, TagNews } from './tag-news.ts'
+import { UntoldValues } from './untold-values.ts'
 
 type ProjectScriptsParts = ScriptApiParts &
   ScriptReachesParts &
   CutOffScriptsParts &
-  LateEndsParts & {
+  ProjectEndParts & {
     clock: Clock
     expressions: Pick<ExpressionTags, 'refreshed'>
   }
@@ -58,7 +59,10 @@ interface Trigger {
   /** The changes that the script has not been given yet, the oldest first. */
   waiting: WaitingChange[]
   news: TagNews
-  /** Whether the tag holds commands, which the script sets back. */
+  /**
+   * Whether the tag holds commands, which the script sets back once it has carried one out. Each value is a command of
+   * its own then, also where the next one comes before the script.
+   */
   isCommand: boolean
 }
 
@@ -81,7 +85,6 @@ export class ProjectScripts {
   readonly #context = new RunContext()
   readonly #variables = new RuntimeVariables()
   readonly #cutOffScripts: CutOffScripts
-  readonly #lateEnds: LateEnds
   readonly #turns = new ScriptTurns((error) => this.#failures.report('script', error))
   readonly #numberRuns: PacedRuns
   #host: ScriptHost
@@ -102,7 +105,6 @@ export class ProjectScripts {
     this.#parts = parts
     this.#failures = new FailureLog(parts)
     this.#cutOffScripts = new CutOffScripts(parts)
-    this.#lateEnds = new LateEnds(parts, this.#cutOffScripts)
     this.#numberRuns = new PacedRuns(parts.clock, (work) => this.#takeTurn(work))
     this.#host = this.#newHost()
     this.reaches = new ScriptReaches(parts)
@@ -122,9 +124,9 @@ export class ProjectScripts {
 
   /**
    * Ends what the scripts of the running project still have to do, and keeps its tags from starting them. Completes when
-   * the outputs are off that the next project does not have. `later` is the project that runs after a stop.
+   * their outputs are off.
    */
-  async takeDown({ next, later = next }: { next?: Project | undefined; later?: Project | undefined } = {}) {
+  async takeDown(successor: Successor = { project: undefined, afterStart: false }): Promise<void> {
     this.#generation += 1
     this.clearScriptTimers()
     this.#numberRuns.clear()
@@ -134,15 +136,16 @@ export class ProjectScripts {
       }
     }
     this.#triggers = new Map()
-    for (const { begunAt, scriptId, tag } of this.#lateEnds.lookThrough(this.#host.loaded, later)) {
+    const { isOff, repeated } = endScripts(this.#parts, this.#host.loaded, successor, this.#cutOffScripts)
+    this.#cutOffScripts.forgetAll()
+    for (const { begunAt, scriptId, tag } of repeated) {
       const key = JSON.stringify([scriptId, tag])
       const known = this.#known.get(key)
       if (known) this.#known.set(key, { ...known, begunAt })
     }
-    const lateEnds = this.#lateEnds.takeOver(next)
     this.#variables.clear()
     this.#parts.writes.endScriptWrites()
-    await lateEnds.catch((error: unknown) => this.#failures.report('ending the scripts', error))
+    await isOff
   }
 
   /** Exchanges all sandboxes for prepared ones. */
@@ -164,7 +167,7 @@ export class ProjectScripts {
       for (const tag of new Set(trigger.tags)) {
         const triggers = this.#triggers.get(tag)
         const news = new TagNews(code, this.#known.get(JSON.stringify([id, tag])))
-        const trigger: Trigger = { scriptId: id, waiting: [], news, isCommand: isCommandOf(code, tag) }
+        const trigger: Trigger = { scriptId: id, waiting: [], news, isCommand: setsBack(code, tag) }
         if (triggers) triggers.push(trigger)
         else this.#triggers.set(tag, [trigger])
       }
@@ -173,7 +176,6 @@ export class ProjectScripts {
   }
 
   startTimers(): void {
-    this.#lateEnds.start()
     for (const { id, trigger } of this.#scripts) {
       if (trigger.type !== 'interval') continue
       let isDue = false
@@ -204,10 +206,12 @@ export class ProjectScripts {
   run(id: string, event: ScriptEvent, options: ScriptRunOptions = {}): ScriptRunResult {
     const { caller, cascade = new Set([id]), cid = newCorrelationId(), readsEvent } = options
     const { begunAt = this.#parts.clock.monotonic() } = options
-    const outputs = new RunOutputs({ beginsAnew: event.type === 'startup' })
+    const outputs = new RunOutputs(event.type)
     const steps = event.type === 'startup' ? Number.POSITIVE_INFINITY : 0
     const change = event.type === 'tagChange' ? { tag: event.tag, value: event.value, begunAt } : undefined
-    const context = { caller, cascade, cid, begunAt, outputs, steps, change }
+    const untold = new UntoldValues(this.#parts)
+    if (event.type === 'tagChange' && event.quality === 'good') untold.noteRead(event.tag)
+    const context = { caller, cascade, cid, begunAt, outputs, steps, change, untold }
     let result = this.#context.within(context, () => this.#host.run(id, event, readsEvent))
     if (result.ok && caller && caller.denied.length > 0) {
       const { value: _, ...rest } = result

@@ -2,7 +2,7 @@ import type { ScriptRunContext } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 
 /** A run with more steps is no sequence any more: it goes on without end, like one that controls a temperature. */
-const LONGEST_SEQUENCE = 30
+const LONGEST_SEQUENCE = 10
 
 export function isEndless({ steps = 0 }: ScriptRunContext): boolean {
   return steps > LONGEST_SEQUENCE
@@ -19,7 +19,7 @@ export class RunContext {
   /** Does the work in the given context and then returns to the one before, so that contexts nest. */
   within<Result>(context: ScriptRunContext, work: () => Result): Result {
     const outer = this.#current
-    this.#current = { ...context, cid: context.cid ?? newCorrelationId() }
+    this.#current = { ...context, cid: context.cid ?? newCorrelationId(), tagsRead: new Set() }
     try {
       return work()
     } finally {

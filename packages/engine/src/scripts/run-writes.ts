@@ -20,7 +20,7 @@ export interface RunWritesParts {
   tags: Pick<TagDB, 'definition'>
   events: Pick<ClientEvents, 'send'>
   sessions: Pick<ClientSessions, 'find'>
-  writes: Pick<WritePath, 'checkWrite' | 'endScriptWrites' | 'writeTag'>
+  writes: Pick<WritePath, 'checkWrite' | 'endScriptWrites' | 'isRepeated' | 'writeTag'>
 }
 
 interface ScriptWrite {
@@ -44,7 +44,7 @@ export function writeForRun(
     value,
     actor: actorOf(caller),
     source: { kind: 'script', scriptId },
-    begunAt: isEnd || caller?.gaveWay.has(tag) ? (caller?.cutOffSince ?? askedAt) : begunAt,
+    begunAt,
     askedAt,
     finishes: isEnd && caller && outputs?.has(tag),
     rights: isEnd ? caller?.ended?.rights : undefined,
@@ -84,12 +84,10 @@ export function writeForRun(
     (error: unknown) => {
       if (!wasOn) outputs?.forget(tag, askedAt)
       if (!refusal) log.log('warn', `script ${scriptId} write ${clip(tag)}: ${messageOf(error)}`)
-      if (error instanceof RpcError && !refusal) refused(error.code)
-      if (caller && error instanceof RpcError && error.code === 'changed') {
-        caller.gaveWay.add(tag)
-        if (!isDevice(tag)) tellPanel(parts, caller, error.message)
-      }
-      return messageOf(error)
+      if (!(error instanceof RpcError)) return messageOf(error)
+      if (!refusal) refused(error.code)
+      // A script that gives way to what somebody has set since has not failed.
+      return error.code === 'changed' ? undefined : error.message
     },
   )
   if (!refusal && isDevice(tag)) caller?.underWay.push(outcome)
@@ -118,9 +116,9 @@ export function tellPanel(
 
 /** Somebody who starts a script at a panel. */
 export function newCaller(
-  who: Pick<ScriptCaller, 'user' | 'sessionId' | 'station' | 'begun' | 'ended' | 'cutOffSince'>,
+  who: Pick<ScriptCaller, 'user' | 'sessionId' | 'station' | 'begun' | 'ended'>,
 ): ScriptCaller {
-  return { ...who, denied: [], underWay: [], gaveWay: new Set(), told: new Set() }
+  return { ...who, denied: [], underWay: [], told: new Set() }
 }
 
 export function actorOf(caller: ScriptCaller | undefined): SessionActor {

@@ -41,11 +41,8 @@ export class TagNews {
   }
 }
 
-/**
- * Whether the tag that starts the script holds commands: the script sets it back to "off" once it has carried one out.
- * Each value is a command of its own then, also where the next one comes before the script.
- */
-export function isCommandOf(code: string, tag: string): boolean {
-  const setBack = code.matchAll(/\bwrite\(\s*(?:event\.tag|(['"`])(.+?)\1)\s*,\s*(?:0|false)\s*\)/g)
+/** Whether the script itself sets the tag back to "off" somewhere. */
+export function setsBack(code: string, tag: string): boolean {
+  const setBack = code.matchAll(/\bwrite\(\s*(?:event\.tag|(['"`])((?:(?!\1).)+)\1)\s*,\s*(?:0|false)\s*\)/g)
   return Array.from(setBack).some(([, , name = tag]) => name === tag)
 }

@@ -45,7 +45,7 @@ export interface HeldOutputWritesParts {
   drivers: { get(connectionId: string): Pick<DriverProcess, 'status'> | undefined }
   sessions: Pick<ClientSessions, 'find'>
   events: Pick<ClientEvents, 'send'>
-  writes: Pick<WritePath, 'holdWrite' | 'refuseWrite' | 'releaseWrite'>
+  writes: Pick<WritePath, 'holdWrite' | 'isRepeated' | 'refuseWrite' | 'releaseWrite'>
 }
 
 /** Writes the values of held outputs: the on value once, the safe value until the output is off. */
@@ -369,7 +369,9 @@ export class HeldOutputWrites {
   /** The output is on for no hold, and is switched off as soon as its device can be reached. */
   expectReturn(duty: Duty): void {
     duty.isDue = true
-    duty.quietUntil = this.#parts.clock.monotonic() + LONGEST_BLINK_MS
+    const { clock, writes } = this.#parts
+    const isRepeated = writes.isRepeated(duty.note.tag)
+    duty.quietUntil = isRepeated ? Number.POSITIVE_INFINITY : clock.monotonic() + LONGEST_BLINK_MS
     // A lost device may have a thousand of them. The next look at all duties publishes them together.
     if (this.closed) this.#duties.publish()
   }

@@ -1,11 +1,17 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import type { Tag } from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { outputPlace } from './output-place.ts'
 import { isOff } from './write-request.ts'
 
+/** What a script has switched on so often within so long goes on and off all the time, like a life bit. */
+const REPEATED_TIMES = 3
+const REPEATED_MS = 60_000
+
 interface SwitchedOnParts {
+  clock: Pick<Clock, 'monotonic'>
   state: Pick<ProjectState, 'running'>
   tags: Pick<TagDB, 'get' | 'isBeforeWrite'>
 }
@@ -16,6 +22,8 @@ export class SwitchedOn {
   readonly #written = new Map<string, boolean>()
   /** The tag by which each place of a device was last written. Others that share the place show that value later. */
   readonly #writers = new Map<string, string>()
+  /** By tag, when scripts have last switched it on, in monotonic time. */
+  readonly #onByScripts = new Map<string, number[]>()
 
   constructor(parts: SwitchedOnParts) {
     this.#parts = parts
@@ -39,8 +47,17 @@ export class SwitchedOn {
     this.#writers.set(this.#placeOf(tag), tag.name)
   }
 
-  noteTaken({ name }: Tag, value: TagValue): void {
+  noteTaken({ name }: Tag, value: TagValue, isByScript: boolean): void {
     this.#written.set(name, !isOff(value))
+    if (!isByScript || isOff(value)) return
+    const times = this.#onByScripts.get(name) ?? []
+    this.#onByScripts.set(name, [...times, this.#parts.clock.monotonic()].slice(-REPEATED_TIMES))
+  }
+
+  /** Whether a script switches the tag on again and again: nobody has to look after what it leaves on. */
+  isRepeated(tag: string): boolean {
+    const [first = 0, ...later] = this.#onByScripts.get(tag) ?? []
+    return later.length === REPEATED_TIMES - 1 && this.#parts.clock.monotonic() - first < REPEATED_MS
   }
 
   #placeOf(tag: Tag): string {

@@ -66,6 +66,11 @@ export class WritePath extends WriteChecks {
     this.#scriptWrites.end()
   }
 
+  /** Whether a script switches the tag on again and again. */
+  isRepeated(tag: string): boolean {
+    return this.#switchedOn.isRepeated(tag)
+  }
+
   /** Whether the write ends what its element has switched on for somebody, who may have left since. */
   isEnding(request: WriteRequest): boolean {
     return this.#endings.endingOf(request) !== undefined
@@ -172,7 +177,7 @@ export class WritePath extends WriteChecks {
       const isWantedOn = source.kind === 'script' && !isOff(check.v)
       return { ok: false, error: failure, correlationId, leftOn, isWantedOn }
     }
-    this.#switchedOn.noteTaken(check.tag, check.v)
+    this.#switchedOn.noteTaken(check.tag, check.v, source.kind === 'script')
     return { ok: true, correlationId }
   }
 

@@ -22,17 +22,19 @@ const codes = {
   blinking: 'const turn = (on) => { tags.write("Valve", on); setTimeout(() => turn(!on), 4000) }; turn(true)',
   lifeSign: 'let n = 1; const turn = () => { tags.write("Speed", n++); setTimeout(turn, 1000) }; turn()',
   slowing: 'tags.write("Speed", 50); setTimeout(() => tags.write("Speed", 20), 4000)',
+  stopping: 'tags.write("Speed", 50); setTimeout(() => tags.write("Speed", 0), 4000)',
   filling: `tags.write("Valve", true)
     const look = () => { if (tag("Speed") > 90) tags.write("Valve", false); else setTimeout(look, 500) }
     look()`,
-  cooling: `tags.write("Valve", true)
-    setTimeout(() => { if (!tag("Speed")) tags.write("Valve", false) }, 4000)`,
   asking: 'tags.write("Valve", true); db.query("plant", "x").then(() => tags.write("Valve", false))',
   done: 'tags.write("Valve", true); tags.write("Valve", false); setTimeout(() => {}, 4000)',
 }
 type Name = keyof typeof codes
+type Trigger = { type: 'action' | 'startup' } | { type: 'interval'; ms: number }
+const startup = { type: 'startup' } as const
+const everyHour = { type: 'interval', ms: 3_600_000 } as const
 
-async function begin(name: Name, trigger: { type: 'action' | 'startup' } = action) {
+async function begin(name: Name, trigger: Trigger = action) {
   station = await scriptStation({
     connections: [plc],
     tags: [deviceTag('Valve'), deviceTag('Speed', { dataType: 'float64' })],
@@ -42,9 +44,8 @@ async function begin(name: Name, trigger: { type: 'action' | 'startup' } = actio
   station.scripts.startTimers()
   const session = station.signIn('ann')
   const caller = newCaller({ user: 'ann', sessionId: session.id, station: 'panel' })
-  station.scripts.run(name, trigger, { caller })
+  station.scripts.run(name, { type: trigger.type }, trigger === action ? { caller } : {})
   await station.idle()
-  return { leave: () => station.sessions.detach(session) }
 }
 const pass = async (ms: number) => {
   station.clock.pass(ms)
@@ -53,35 +54,44 @@ const pass = async (ms: number) => {
 }
 const written = () => station.device.written
 const cutOff = () => station.tags.get('$System.ScriptCutOff')?.sub
-const valve = (value: boolean) => ['Valve', value]
+const [open, closed] = [true, false].map((value) => ['Valve', value])
 
-test.each<Name>(['timer', 'awaiting', 'steps'])(
-  'what a script has switched on goes off in time although a deploy comes between: %s',
-  async (name) => {
-    const { leave } = await begin(name)
-    leave()
-    await station.load()
-    station.scripts.startTimers()
-    await pass(3000)
-    expect(written()).toEqual([valve(true)])
-    await pass(1500)
-    expect(written()).toEqual([valve(true), valve(false)])
-    expect(cutOff()).toBeUndefined()
-  },
-)
+test.each<[Name, written: unknown[], named: string | undefined, trigger?: Trigger]>([
+  ['timer', [open, closed], 'timer'],
+  ['awaiting', [open, closed], 'awaiting'],
+  ['filling', [open, closed], 'filling'],
+  ['asking', [open, closed], 'asking'],
+  // A number is a set point or a total, unless the script itself sets it to 0.
+  ['slowing', [['Speed', 50]], 'slowing'],
+  [
+    'stopping',
+    [
+      ['Speed', 50],
+      ['Speed', 0],
+    ],
+    'stopping',
+  ],
+  ['done', [open, closed], undefined],
+  // The next project begins these anew.
+  ['timer', [open, closed], undefined, everyHour],
+  ['filling', [open], undefined, startup],
+])('a deploy cuts off a script that is %s: it leaves %j, and the alarm names %s', async (...given) => {
+  const [name, left, named, trigger] = given
+  await begin(name, trigger)
+  await station.load()
+  await pass(10_000)
+  expect(written()).toEqual(left)
+  expect(cutOff()).toBe(named)
+})
 
-test('it goes off at once where the next project does not have it, and before a stop', async () => {
-  await begin('timer')
-  const { running } = station.state
-  await station.load({ ...running!, tags: [] })
-  expect(written()).toEqual([valve(true), valve(false)])
-  await begin('timer')
-  await station.scripts.takeDown()
-  expect(written()).toEqual([valve(true), valve(false)])
+test.each<Name>(['blinking', 'lifeSign'])('no alarm tells of a script that is %s', async (name) => {
+  await begin(name)
+  for (let second = 0; second < 30; second += 1) await pass(1000)
+  await station.load()
   expect(cutOff()).toBeUndefined()
 })
 
-test('a script that waits for the plant goes on waiting after a deploy', async () => {
+test('a script that goes on for as long as its tag has a value does so after a deploy, too', async () => {
   station = await scriptStation({
     connections: [plc],
     tags: [deviceTag('Valve'), memoryTag('Level'), memoryTag('Fill')],
@@ -96,61 +106,34 @@ test('a script that waits for the plant goes on waiting after a deploy', async (
     ],
   })
   station.tags.set('Fill', { v: 1, q: 'good', ts: 0 })
-  await pass(1000)
+  for (let round = 0; round < 12; round += 1) await pass(500)
   await station.load()
   station.tags.announce('Fill')
   await pass(1000)
-  expect(written()).toEqual([valve(true), valve(true)])
+  expect(written()).toEqual([open, open])
   station.tags.set('Level', { v: 95, q: 'good', ts: 0 })
   await pass(500)
-  expect(written().at(-1)).toEqual(valve(false))
+  expect(written().at(-1)).toEqual(closed)
 })
 
-test('what somebody has set since stays, and what fails raises the alarm', async () => {
+test('what somebody has set since stays', async () => {
   await begin('timer')
-  await station.load()
-  station.scripts.startTimers()
-  await pass(1000)
+  station.clock.pass(1000)
   const actor = station.sessions.sessionActor(station.signIn('eva'))
-  await station.writes.writeTag({
-    tag: 'Valve',
-    value: true,
-    actor,
-    source: { kind: 'ui' },
-    correlationId: '',
-  })
-  await pass(5000)
-  expect(written()).toEqual([valve(true), valve(true)])
-  expect(cutOff()).toBeUndefined()
-
-  await begin('timer')
-  station.device.respond = () => 'no answer'
+  const press = { tag: 'Valve', value: true, actor, source: { kind: 'ui' }, correlationId: '' } as const
+  await station.writes.writeTag(press)
   await station.scripts.takeDown()
-  expect(cutOff()).toBe('timer')
+  expect(written()).toEqual([open, open])
 })
 
-test.each<[Name, string | undefined, trigger?: { type: 'startup' }]>([
-  ['slowing', 'slowing'],
-  ['filling', 'filling'],
-  ['cooling', 'cooling'],
-  ['asking', 'asking'],
-  ['blinking', undefined],
-  ['lifeSign', undefined],
-  ['done', undefined],
-  // It begins anew with the next project.
-  ['filling', undefined, { type: 'startup' }],
-])('a deploy cuts off a script that is %s: the alarm names %s', async (name, named, trigger) => {
-  await begin(name, trigger)
-  await station.load()
-  expect(cutOff()).toBe(named)
-})
-
-test.each<[Name, afterMs: number, string | undefined, trigger?: { type: 'startup' }]>([
+test.each<[Name, afterMs: number, string | undefined, trigger?: Trigger]>([
   ['timer', 1000, 'timer'],
   ['timer', 10_000, undefined],
   ['blinking', 60_000, undefined],
   ['lifeSign', 60_000, undefined],
-  ['filling', 1000, undefined, { type: 'startup' }],
+  ['filling', 1000, undefined, startup],
+  ['timer', 1000, undefined, everyHour],
+  ['asking', 1000, undefined, everyHour],
 ])(
   'after a power cut, the alarm tells of a script that is %s after %d ms: %s',
   async (name, ms, named, trigger) => {
