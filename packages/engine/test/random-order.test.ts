@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { RunOutputs } from '../src/scripts/run-outputs.ts'
+import { newCaller, writeForRun } from '../src/scripts/run-writes.ts'
 import { reading } from '../test-support/played-device.ts'
-import { type Dice, manySeeds, nextTimer, playSeeds } from '../test-support/random-runs.ts'
+import { type Dice, manySeeds, nextTimer, playSeeds, settled } from '../test-support/random-runs.ts'
 import { deviceTag, plc } from '../test-support/test-project.ts'
 import { writeStation } from '../test-support/write-station.ts'
 
@@ -90,6 +92,60 @@ test('nothing replaces what somebody has set since it was begun, and what is new
       const people = [...asked].filter(([, one]) => one.tag === tag && one.by === 'person')
       const newest = Math.max(...people.map(([, { begunAt }]) => begunAt))
       for (const [value, { begunAt }] of people) if (begunAt === newest) expect(plant.sent).toContain(value)
+    }
+  })
+})
+
+/** What an operator's sequence is about to write, in the order of all sequences. */
+type Statement = [work: number, tag: string, value: number]
+
+/** A place belongs to the newest work that has set it. From older work it only takes a 0. */
+function belongingToNewest(statements: readonly Statement[]): Statement[] {
+  const owners = new Map<string, number>()
+  return statements.filter(([work, tag, value]) => {
+    const owner = owners.get(tag) ?? work
+    if (value !== 0 && work < owner) return false
+    owners.set(tag, Math.max(work, owner))
+    return true
+  })
+}
+
+test('whatever sequences operators start beside each other, each place belongs to the newest', async () => {
+  await playSeeds(manySeeds, async (dice) => {
+    // Each look at the clock finds a later time, as with real ones: one that stands still hides what comes first.
+    let looks = 0
+    const clock = { now: Date.now, monotonic: () => performance.now() + ++looks * 1e-6 }
+    const station = writeStation(document, { clock })
+    for (const tag of TAGS) station.tags.applyRaw(tag, reading(0))
+    const statements: Statement[] = []
+    const unused = { cutOffScripts: { add() {} } as never, failures: { report() {} } as never }
+    const press = (work: number) => {
+      const session = station.signIn(dice.pick(['ann', 'ben']))
+      const caller = newCaller({ user: session.user!, sessionId: session.id, station: 'panel' })
+      const run = { begunAt: clock.monotonic(), caller, outputs: new RunOutputs('action') }
+      const goOn = (steps: number) => {
+        // More at once would wait for their turn, and so change the order.
+        for (let count = dice.below(3); count > 0; count -= 1) {
+          const tag = dice.pick(TAGS)
+          const value = dice.chance(33) ? 0 : statements.length + 1
+          statements.push([work, tag, value])
+          writeForRun(station, run, { tag, value, scriptId: `s${work}` }, unused)
+        }
+        if (steps > 0) setTimeout(() => goOn(steps - 1), 10 + dice.below(300))
+      }
+      goOn(dice.below(5))
+    }
+    for (let work = 0; work < 8; work += 1) {
+      press(work)
+      await settled()
+      for (let timer = dice.below(4); timer > 0; timer -= 1) await nextTimer()
+    }
+    while (vi.getTimerCount() > 0) await nextTimer()
+    await settled()
+    for (const name of TAGS) {
+      const meant = belongingToNewest(statements).filter(([, tag]) => tag === name)
+      const told = station.device.written.filter(([tag]) => tag === name)
+      expect(told.map(([, value]) => value)).toEqual(meant.map(([, , value]) => value))
     }
   })
 })

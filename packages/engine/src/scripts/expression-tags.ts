@@ -12,7 +12,7 @@ import { isSteady } from './steady-expressions.ts'
 interface ExpressionTagsParts {
   clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
-  tags: Pick<TagDB, 'get' | 'isAwaited' | 'set' | 'setCalculated'>
+  tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited' | 'isTold' | 'set' | 'setCalculated'>
   stores: { alarms: Pick<AlarmEngine, 'batch' | 'onValue'> }
   scripts: { evalExpr(expr: string): ExprResult }
 }
@@ -133,6 +133,10 @@ export class ExpressionTags {
   #update(tag: ExpressionTag, result?: ExprResult): void {
     const { clock, log, scripts, stores, tags } = this.#parts
     const { name } = tag.definition
+    if (this.#isUntold(tag)) {
+      tag.waits = true
+      return
+    }
     try {
       let q: 'good' | 'uncertain' | 'bad' = 'good'
       for (const read of tag.reads) {
@@ -160,6 +164,16 @@ export class ExpressionTags {
       this.#fail(tag)
       log.log('warn', `expression ${name}: ${messageOf(error)}`)
     }
+  }
+
+  /** Whether no device has told any of the values that it reads: worked out from nothing, all machines would stand. */
+  #isUntold({ reads }: ExpressionTag): boolean {
+    const { tags } = this.#parts
+    const fromDevices = reads.filter((read) => {
+      const type = tags.definition(read)?.source.type
+      return type === 'device' || type === 'expression'
+    })
+    return fromDevices.length > 0 && !fromDevices.some((read) => tags.isTold(read))
   }
 
   #fail({ definition }: ExpressionTag): void {

@@ -309,13 +309,13 @@ test('what somebody has set since the press stays, however many pauses the scrip
     await pass(ms)
     levels.push(station.tags.get('Level')!.v)
   }
-  // Having given way once, the script acts on what is there now.
-  expect(levels).toEqual([0, 0, 4])
+  expect(levels).toEqual([0, 0, 0])
   expect(station.tags.get('Valve')!.v).toBe(2)
   expect(station.logged()).toContain(
     'script steps write Level: Level stays as it is: eva has written to it since this was begun',
   )
-  expect(notices()).toEqual([[operator, 'Level stays as it is: eva has written to it since this was begun']])
+  // The script has not failed.
+  expect(notices()).toEqual([])
 })
 
 test('scripts acknowledge the alarms of their operator alone, once the panel has been sent them', () => {
