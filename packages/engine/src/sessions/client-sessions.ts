@@ -75,8 +75,6 @@ export class ClientSessions {
       idleSince: clock.monotonic(),
       lastSeen: clock.monotonic(),
       works: new Map(),
-      begunOutputs: new Map(),
-      begunScripts: new Map(),
       subs: new Set(),
       alarmsDirty: true,
       unmarked: 0,

@@ -1,8 +1,6 @@
 import { isRecord } from '@zelmora/basics'
 import type { EngineEvent, RpcReply, RpcRequest } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
-import type { BegunOutput } from '../writes/element-endings.ts'
-import type { BegunByElement } from '../writes/ending-scripts.ts'
 import type { ClientWork } from './client-work.ts'
 
 /** What a transport hands over for one client. */
@@ -38,10 +36,6 @@ export interface Session {
   lastSeen: number
   /** The latest pieces of work, by the numbers that the client gave them. */
   readonly works: Map<number, ClientWork>
-  /** What its elements have switched on and have yet to switch off. */
-  readonly begunOutputs: Map<string, BegunOutput>
-  /** The scripts by which its elements are to end something. */
-  readonly begunScripts: Map<string, BegunByElement>
   /** Subscribed tags. */
   subs: Set<string>
   /** The session is owed the active alarm list. */

@@ -15,7 +15,7 @@ import { hasOpenParameter } from './write-checks.ts'
 import { isOff, type WriteRequest } from './write-request.ts'
 
 /** What somebody has set by an element that sets it back by itself, when it is released or when its screen closes. */
-export interface BegunOutput {
+interface BegunOutput {
   /** Sets the value that the element sets in the end. */
   ending: WriteRequest
   /** The place in the device, which the tag may no longer have after a deploy. */
@@ -38,6 +38,8 @@ interface ElementEndingsParts {
  */
 export class ElementEndings {
   readonly #parts: ElementEndingsParts
+  /** What the elements of each client have switched on and have yet to switch off. */
+  readonly #begun = new WeakMap<Session, Map<string, BegunOutput>>()
 
   constructor(parts: ElementEndingsParts) {
     this.#parts = parts
@@ -93,7 +95,7 @@ export class ElementEndings {
    * writes that do so.
    */
   takeLeftOut(next: Project | undefined): WriteRequest[] {
-    const open = Array.from(this.#parts.sessions.all(), ({ begunOutputs }) => begunOutputs)
+    const open = Array.from(this.#parts.sessions.all(), (session) => this.#begunOn(session))
     if (open.every(({ size }) => size === 0)) return []
     const tags = new Map(next?.tags.map((tag) => [tag.name, tag]))
     return open.flatMap((outputs) =>
@@ -107,10 +109,16 @@ export class ElementEndings {
   }
 
   /** Answers the writes that end what a client has set and, once it has gone, cannot set back any more. */
-  takeAll({ begunOutputs }: Pick<Session, 'begunOutputs'>): WriteRequest[] {
-    const endings = Array.from(begunOutputs.values(), ({ ending }) => ending)
-    begunOutputs.clear()
+  takeAll(session: Session): WriteRequest[] {
+    const endings = Array.from(this.#begunOn(session).values(), ({ ending }) => ending)
+    this.#begun.delete(session)
     return endings
+  }
+
+  #begunOn(session: Session): Map<string, BegunOutput> {
+    const begun = this.#begun.get(session) ?? new Map()
+    this.#begun.set(session, begun)
+    return begun
   }
 
   #isSame(name: string, end: unknown, value: unknown): boolean {
@@ -120,7 +128,8 @@ export class ElementEndings {
 
   #outputsOf({ actor, source }: WriteRequest): Map<string, BegunOutput> | undefined {
     if (actor.sessionId === undefined || source.kind !== 'ui' || !source.elementId) return undefined
-    return this.#parts.sessions.find(actor.sessionId)?.begunOutputs
+    const session = this.#parts.sessions.find(actor.sessionId)
+    return session && this.#begunOn(session)
   }
 
   #placeOf(tag: Tag): string | undefined {

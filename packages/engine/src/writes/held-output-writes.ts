@@ -31,7 +31,7 @@ const LONGEST_DOUBT_MS = 60_000
  * For so many ticks, one second in all, the end of a project waits for readings of the outputs that it switched off.
  */
 const LAST_LOOKS = 10
-/** Where a script switches a light on and off again and again, no alarm comes and goes with it during an outage. */
+/** Most devices take a late "off" soon. No alarm tells of one before, which would come and go with a light that blinks. */
 const LONGEST_BLINK_MS = 5000
 const OVERRULED = 'somebody else has written since'
 /** No client has this session id: the first session of an engine is 1. */
