@@ -49,9 +49,14 @@ interface FollowedWrite {
 }
 
 /**
- * Owns every output that is on only while an operator holds it, and every pulse: whatever happens to the client, the
- * user, the project or the device, the output goes back to its safe value, or an alarm says that it did not. The same
- * counts for an "off" by others that its device has not taken.
+ * Here is decided that an output goes off, whoever has switched it on:
+ *
+ * - One that an operator holds goes back to its safe value when it is let go, and a pulse after its time. Both do so, too,
+ *   when the client, the user or the project is gone.
+ * - What a button or a screen sets back by itself (`element-endings.ts`, `ending-scripts.ts`) and what a script has on
+ *   when its project ends (`scripts/project-end.ts`) is written here like any other "off".
+ * - An "off" that its device has not taken is written again until it has, or until somebody has set the output since. If
+ *   that takes long, an alarm names the output.
  */
 export class HeldOutputs {
   readonly #parts: HeldOutputsParts

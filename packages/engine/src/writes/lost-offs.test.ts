@@ -213,3 +213,20 @@ test('what another tag at the same place has just switched on goes off, too', as
   await comeBack()
   expect(taken()).toEqual([false])
 })
+
+test('no alarm tells of a life bit during an outage, however long', async () => {
+  for (let second = 0; second < 10; second += 1) {
+    await set(byScript, second % 2 === 0)
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  await set(byScript, true)
+  lose()
+  // It reads itself back, and so is set to the same value again and again.
+  for (let second = 0; second < 120; second += 1) {
+    await set(byScript, false)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(alarm()).toBeUndefined()
+  }
+  await comeBack()
+  expect(taken()).toEqual([false])
+})
