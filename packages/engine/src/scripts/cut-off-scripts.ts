@@ -17,7 +17,7 @@ export interface CutOffScriptsParts {
 
 const KEY = 'cut-off scripts'
 /** A script that works again and again is noted all the time, since each note that must survive a power cut takes long. */
-const NOTED_MS = 5000
+const NOTED_MS = 1000
 
 /**
  * The scripts that were cut off between switching something on and switching it off. An alarm tells of them until
