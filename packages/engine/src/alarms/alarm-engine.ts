@@ -432,12 +432,6 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
     return this.#storage.writeWaiting()
   }
 
-  reloadState(): void {
-    if (!this.#storage.persistState) return
-    this.#applyPersisted(this.#alarms)
-    this.#tellList()
-  }
-
   #applyPersisted(alarms: ReadonlyMap<string, AlarmRuntime>): void {
     if (!this.#storage.persistState) return
     const now = this.#moment()

@@ -128,10 +128,6 @@ export class Historian {
     this.#isMeasuring = historized.length > 0
   }
 
-  isHistorized(tag: string): boolean {
-    return this.#tags.get(tag)?.settings !== undefined
-  }
-
   /** Buffers a value, unless it is as good as the last recorded one and its heartbeat is not due. */
   record(name: string, value: Vqt): void {
     const tag = this.#tags.get(name)

@@ -10,7 +10,6 @@ import {
   putAside,
   removeDatabase,
 } from './damaged-months.ts'
-import { LastSamples } from './last-samples.ts'
 import { type HistorianSample, MonthFile, monthFileName, monthSpan } from './month-file.ts'
 
 /** After so many failed writes, one a second, the disk is taken to have lost the page for good. */
@@ -23,7 +22,6 @@ export class MonthFiles {
   readonly folder: string
   readonly #onDamage: (kept: string, what: string) => void
   readonly #files = new Map<string, MonthFile>()
-  readonly #lastSamples: LastSamples
   /** How many writes in a row have met a page that the disk did not give back. */
   #unreadable = 0
   isClosed = false
@@ -32,7 +30,6 @@ export class MonthFiles {
     mkdirSync(folder, { recursive: true })
     this.folder = folder
     this.#onDamage = onDamage
-    this.#lastSamples = new LastSamples(join(folder, 'last-samples.json'))
   }
 
   /** The months that have a file, the earliest first. */
@@ -69,8 +66,6 @@ export class MonthFiles {
   write(key: string, samples: readonly HistorianSample[]): void {
     try {
       this.#open(key).write(samples)
-      const last = samples.at(-1)
-      if (last) this.#lastSamples.note(key, last)
       this.#unreadable = 0
     } catch (error) {
       // The next use opens the file anew.
@@ -85,21 +80,17 @@ export class MonthFiles {
 
   /** Deletes a tag's oldest samples from before `cutoff`, at most `limit` of them, and returns how many. */
   deleteOldest(key: string, tag: string, cutoff: number, limit: number): number {
-    const deleted = this.read(key, (file) => file.deleteOldest(tag, cutoff, limit)) ?? 0
-    if (deleted > 0) this.#lastSamples.forget(key)
-    return deleted
+    return this.read(key, (file) => file.deleteOldest(tag, cutoff, limit)) ?? 0
   }
 
   drop(key: string): void {
     this.#close(key)
-    this.#lastSamples.forget(key)
     removeDatabase(this.#path(key))
     dropDamaged(this.folder, key)
   }
 
   close(): void {
     this.isClosed = true
-    this.#lastSamples.save()
     for (const key of [...this.#files.keys()]) this.#close(key)
   }
 
@@ -109,28 +100,12 @@ export class MonthFiles {
     if (this.isClosed) throw new Error('The historian is closed')
     const file = new MonthFile(this.#path(key), monthFileName(key))
     this.#files.set(key, file)
-    if (this.#lastSamples.isMissing(key, file)) this.#endCourses(key, file)
     return file
-  }
-
-  /** Nothing is known of the time after an older copy was made: its last values do not go on. */
-  #endCourses(key: string, file: MonthFile): void {
-    const ends = file.tags.map((tag) => ({ tag, end: file.end(tag, Number.NEGATIVE_INFINITY, Infinity) }))
-    const ts = ends.reduce((latest, { end }) => Math.max(latest, end?.ts ?? 0), 0) + 1
-    const gaps = ends.flatMap(({ tag, end }) => (end && end.v !== null ? [{ tag, ts, v: null, q: 0 }] : []))
-    try {
-      file.write(gaps)
-      this.#lastSamples.forget(key)
-    } catch (error) {
-      // A full disk keeps nobody from reading the file. The next start tries again.
-      if (isDamage(error)) throw error
-    }
   }
 
   #putAside(key: string, error: Error): void {
     this.#close(key)
     this.#unreadable = 0
-    this.#lastSamples.forget(key)
     const kept = putAside(this.folder, key)
     this.#onDamage(kept, `${monthFileName(key)} is damaged (${error.message}) and kept as ${kept}`)
   }

@@ -189,38 +189,6 @@ test('nor while the machine slept as a damaged file was read back', async () => 
   expect(await gaps('quiet')).toEqual([[60, 9 * 60]])
 })
 
-test.each([
-  ['the present month', 0],
-  ['an earlier month', 5 * DAY],
-])('nothing is known of the hours that an older copy of %s lacks', async (_month, later) => {
-  const file = join(folder, 'hist-2025-05.db')
-  record(1)
-  await run(HOUR)
-  historian.close()
-  cpSync(file, `${file}.copy`)
-  start()
-  record(1)
-  await run(5 * HOUR)
-  now += later
-  record(2)
-  await run(MINUTE)
-  historian.close()
-  cpSync(`${file}.copy`, file)
-
-  now += HOUR
-  start()
-  record(3)
-  await run(MINUTE)
-  const known = later === 0 ? 7 * 60 + 1 : 6 * 60 + later / MINUTE
-  // The copy's last heartbeat came in the minute before.
-  expect((await gaps('lively'))[0]).toEqual([59, known])
-  expect((await gaps('quiet'))[0]).toEqual([59, known])
-  const before = await gaps('quiet')
-  historian.close()
-  start()
-  expect(await gaps('quiet')).toEqual(before)
-})
-
 test('what was lost before the station stopped stays one gap, and a new tag has none', async () => {
   record(1)
   await run(HOUR)
