@@ -167,7 +167,6 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       'waiting alarm events': () => this.#writeWaiting(parts.stores.alarms, 'alarm history'),
       'waiting recipe notes': () => recipeLoads.writeWaiting(),
       'waiting script notes': () => scripts.writeWaiting(),
-      'unanswered recipe changes': () => parts.stores.recipes.settleChanges(),
       'notification notices': () => parts.alarmReactions.notifications.tellGathered(),
       'project resume': () => resumption.resumeAgain(),
     })

@@ -75,7 +75,7 @@ export function openStores(
     })
     const recipes = new RecipeService(new Recipes(db, audit, clock.now), () => parts().databases, {
       log,
-      stores: { audit, db },
+      stores: { audit },
     })
     return { db, audit, accounts, historian, alarms, recipes, heldOutputs, close }
   } catch (error) {

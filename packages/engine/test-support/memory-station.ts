@@ -59,7 +59,7 @@ export function memoryStation({
     }),
     recipes: new RecipeService(new Recipes(db, audit, now), () => parts.databases, {
       log,
-      stores: { audit, db },
+      stores: { audit },
     }),
     close: () => db.close(),
   }

@@ -17,7 +17,6 @@ import { DatabaseManager } from '../src/project-databases/database-manager.ts'
 import { DbProc } from '../src/project-databases/database-process.ts'
 import { DatabaseRecipes } from '../src/recipes/database-recipes.ts'
 import { Recipes } from '../src/recipes/station-recipes.ts'
-import { metaSet, runtimeDbPath } from '../src/runtime-database/runtime-database.ts'
 import { eventually } from '../test-support/eventually.ts'
 import { buildHost } from '../test-support/host-scripts.ts'
 import { openMemoryDb } from '../test-support/memory-db.ts'
@@ -130,10 +129,10 @@ function startDatabases(database: object) {
 }
 type Databases = ReturnType<typeof startDatabases>
 
-function recipesIn(manager: DatabaseManager, db = openMemoryDb(), audit = new AuditLog(db)): DatabaseRecipes {
-  const station = new Recipes(db, audit)
+function recipesIn(manager: DatabaseManager, audit = new AuditLog(openMemoryDb())): DatabaseRecipes {
+  const station = new Recipes(openMemoryDb(), audit)
   station.configure(project({ kind: 'sqlite', params: { file: 'a.db' } }).recipeTypes!)
-  return new DatabaseRecipes(station, () => manager, { log: { log() {} }, stores: { audit, db } })
+  return new DatabaseRecipes(station, () => manager, { log: { log() {} }, stores: { audit } })
 }
 
 async function everythingWorks(databases: Databases): Promise<void> {
@@ -234,28 +233,6 @@ test('an operator sees on a screen what a logger and a script have written', asy
   expect(await client.call('db.tableRows', { screenId: 'main', elementId: 'rows' })).toMatchObject({
     rows: [[10]],
   })
-})
-
-test('a station that ended before it heard of a changed recipe records the change after its next start', async () => {
-  const station = await startTestStation({ dbHostPath: hostScript })
-  const { databases, recipeTypes, tags } = project({ kind: 'sqlite', params: { file: 'plant.db' } })
-  const code = `
-    db.execute('plant', 'CREATE TABLE IF NOT EXISTS mixes (name TEXT PRIMARY KEY, level REAL)')
-    db.execute('plant', "INSERT OR IGNORE INTO mixes VALUES ('A', 5)")`
-  const scripts = [{ id: 's', name: 's', trigger: { type: 'startup' as const }, code }]
-  await station.engine.deployPackage(packageOf({ tags, databases, recipeTypes, scripts }, [engineer]), 'cli')
-  await eventually(() => expect(station.audit('db.execute')).toHaveLength(2))
-  await station.engine.stop()
-
-  const sent = { typeId: 'mix', databaseId: 'plant', name: 'A', user: 'eva', sentAt: Date.now(), before: [] }
-  const entries = [{ user: 'eva', action: 'recipe.save', target: 'mix/A' }]
-  const notes = new Database(runtimeDbPath(station.dataDir))
-  metaSet(notes, 'unanswered recipe changes', JSON.stringify([{ ...sent, wanted: { f: 5 }, entries }]))
-  notes.close()
-  await station.start()
-  await eventually(() =>
-    expect(station.audit('recipe.save')).toMatchObject([{ user: 'eva', target: 'mix/A' }]),
-  )
 })
 
 const servers = [
@@ -377,34 +354,27 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     await run('DROP TABLE shared')
   })
 
-  test('a recipe whose save is cut off is recorded if the server made it', async () => {
+  test('a recipe whose save is cut off is recorded as unanswered, and saved at the next attempt', async () => {
     const link = await linkTo(server.connection)
     onTestFinished(() => link.close())
     const { connected, manager, run } = await connect(link.port, { tls: 'off' })
     await run('DROP TABLE IF EXISTS mixes')
     await run('CREATE TABLE mixes (name varchar(200) PRIMARY KEY, level numeric(5, 1))')
-    const db = openMemoryDb()
-    const audit = new AuditLog(db)
-    const recipes = recipesIn(manager, db, audit)
+    const audit = new AuditLog(openMemoryDb())
+    const recipes = recipesIn(manager, audit)
     await recipes.save('mix', 'A', { f: 1 }, 'eva')
-    const recorded = () => audit.query().map(({ newValue }) => JSON.parse(newValue!).values.f)
 
-    for (const [last, level, found] of [
-      ['SERIALIZABLE', 2.34, [1]],
-      ['COMMIT', 3.45, [3.45, 1]],
-    ] as const) {
-      // A query is sent in one message with the end of its transaction.
+    // A query is sent in one message with the end of its transaction.
+    for (const last of ['SERIALIZABLE', 'COMMIT']) {
       link.cutsAfter = (sent) => sent.includes(last) && !sent.includes('READ ONLY')
-      await expect(recipes.save('mix', 'A', { f: level }, 'eva', { f: 1 })).rejects.toMatchObject({
-        code: 'unavailable',
-      })
+      const save = () => recipes.save('mix', 'A', { f: 2 }, 'eva', { f: 1 })
+      await expect(save()).rejects.toMatchObject({ code: 'unavailable' })
+      expect(audit.query()[0]).toMatchObject({ comment: expect.stringContaining('may or may not') })
+      await eventually(() => expect(manager.statusOf('plant')).toBe('backoff'))
       await connected()
-      await eventually(async () => {
-        await recipes.settleChanges()
-        expect(recorded()).toEqual(found)
-      })
+      if (last === 'COMMIT') expect(await save()).toMatchObject({ values: { f: 2 } })
     }
-    expect(await recipes.save('mix', 'A', { f: 4 }, 'eva', { f: 1 })).toMatchObject({ values: { f: 4 } })
+    expect(audit.query()).toHaveLength(4)
     await run('DROP TABLE mixes')
   })
 

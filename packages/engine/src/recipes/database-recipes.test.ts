@@ -1,7 +1,8 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { DbCell } from '@zelmora/plugin-api'
 import { type Database as ProjectDatabase, RecipeType } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { playedProcess } from '../../test-support/played-process.ts'
 import { AuditLog } from '../audit/audit-log.ts'
@@ -29,7 +30,6 @@ let audit: AuditLog
 let logged: string[]
 let station: Recipes
 let recipes: DatabaseRecipes
-let start: () => DatabaseRecipes
 
 beforeEach(() => {
   plant = new Database(':memory:')
@@ -59,8 +59,7 @@ beforeEach(() => {
   station.configure([mix])
   logged = []
   const log = { log: (_level: string, line: string) => void logged.push(line) }
-  start = () => new DatabaseRecipes(station, () => databases, { log, stores: { audit, db } })
-  recipes = start()
+  recipes = new DatabaseRecipes(station, () => databases, { log, stores: { audit } })
 })
 
 const rows = () => plant.prepare('SELECT * FROM recipes ORDER BY 1').raw().all()
@@ -174,146 +173,38 @@ function loseAnswer(isMade = true): () => void {
   return () => Object.assign(databases!, { exec, query })
 }
 
-const live = { read: () => 7 }
+const unanswered = 'The database has not answered: it may or may not have made this change'
 test.each([
   ['a new recipe', () => recipes.save('mix', 'c', { water: 1, salt: 2 }, 'ann', null), ['save']],
   ['a save', () => recipes.save('mix', 'a', { water: 1, salt: 2 }, 'ann', { water: 9, salt: 9 }), ['save']],
-  ['a teach-in', () => recipes.teachIn('mix', 'a', 'ann', live), ['teachIn']],
+  ['a teach-in', () => recipes.teachIn('mix', 'a', 'ann', { read: () => 7 }), ['teachIn']],
   ['a copy', () => recipes.duplicate('mix', 'a', 'c', 'ann'), ['duplicate', 'save']],
   ['a new name', () => recipes.rename('mix', 'a', 'c', 'ann'), ['rename']],
   ['a deletion', () => recipes.delete('mix', 'a', 'ann'), ['delete']],
-])(
-  '%s whose answer is lost is recorded once the database answers again, if it was made',
-  async (_what, change, done) => {
-    plant.exec(`INSERT INTO recipes VALUES ('a', 9, 9)`)
-    const before = rows()
-    let comeBack = loseAnswer(false)
-    await expect(change()).rejects.toMatchObject({ code: 'unavailable' })
+])('%s whose answer is lost is told and recorded as that', async (_what, change, sent) => {
+  plant.exec(`INSERT INTO recipes VALUES ('a', 9, 9)`)
+  const before = rows()
+  for (const [index, isMade] of [false, true].entries()) {
+    const comeBack = loseAnswer(isMade)
+    await expect(change()).rejects.toMatchObject({ code: 'unavailable', message: unanswered })
     comeBack()
-    await recipes.settleChanges()
-    expect([rows(), actions()]).toEqual([before, []])
-
-    comeBack = loseAnswer()
-    await expect(change()).rejects.toMatchObject({ code: 'unavailable' })
-    await recipes.settleChanges()
-    expect(actions()).toEqual([])
-    // The engine may have been started anew meanwhile.
-    recipes = start()
-    comeBack()
-    for (let second = 0; second < 3; second++) await recipes.settleChanges()
-    expect(actions()).toEqual(done.map((action) => `recipe.${action}`))
-    expect(audit.query()[0]).toMatchObject({
-      user: 'ann',
-      comment: 'the database did not answer, but shows it as done',
-      meta: { store: 'database', databaseId: 'plant' },
-    })
-    expect(rows()).not.toEqual(before)
-  },
-)
-
-test('nobody is blamed for a change of their own whose answer was lost, and nobody else for it', async () => {
-  const old = { water: 9, salt: 9 }
-  plant.exec(`INSERT INTO recipes VALUES ('a', 9, 9), ('b', 9, 9)`)
-  const blame = 'Somebody else has changed recipe'
-  for (const isSettled of [true, false]) {
-    plant.exec('UPDATE recipes SET w = 9, s = 9')
-    const comeBack = loseAnswer()
-    await expect(recipes.save('mix', 'a', { water: 1, salt: 1 }, 'ann', old)).rejects.toThrow('terminated')
-    await expect(recipes.save('mix', 'a', { water: 2, salt: 2 }, 'ann', old)).rejects.toThrow('terminated')
-    comeBack()
-    if (isSettled) await recipes.settleChanges()
-    // The first one was made, and the answer to the next is lost, too.
-    const comeBackAgain = loseAnswer()
-    await expect(recipes.save('mix', 'a', { water: 4, salt: 4 }, 'ann', old)).rejects.toThrow('terminated')
-    comeBackAgain()
-    await expect(recipes.save('mix', 'a', { water: 3, salt: 3 }, 'bob', old)).rejects.toThrow(blame)
-    expect(await recipes.save('mix', 'a', { water: 2, salt: 2 }, 'ann', old)).toMatchObject({
-      values: { water: 2 },
-    })
-    // She was told of this failure already.
-    await expect(recipes.save('mix', 'a', { water: 3, salt: 3 }, 'ann', old)).rejects.toThrow(blame)
+    expect(isDeepStrictEqual(rows(), before)).toBe(!isMade)
+    const recorded = audit.query().slice(0, sent.length)
+    expect(recorded.map(({ action }) => action)).toEqual(sent.map((action) => `recipe.${action}`))
+    for (const row of recorded) expect(row).toMatchObject({ user: 'ann', comment: unanswered })
+    expect(audit.query()).toHaveLength((index + 1) * sent.length)
   }
-  expect(audit.query().map(({ newValue }) => JSON.parse(newValue!).values.water)).toEqual([2, 4, 1, 2, 4, 1])
-
-  const comeBack = loseAnswer()
-  await expect(recipes.save('mix', 'b', { water: 1, salt: 1 }, 'ann', old)).rejects.toThrow('terminated')
-  comeBack()
-  plant.exec(`UPDATE recipes SET w = 50 WHERE "select" = 'b'`)
-  await expect(recipes.save('mix', 'b', { water: 2, salt: 2 }, 'ann', old)).rejects.toThrow(blame)
-  expect(audit.query()).toHaveLength(6)
 })
 
-test('nobody is blamed for what another did to a recipe after their own change was lost', async () => {
-  plant.exec(`INSERT INTO recipes VALUES ('a', 9, 9), ('b', 9, 9), ('c', 2.5, 9)`)
-  const told = () => audit.query().map(({ action, user, target }) => `${user} ${action} ${target}`)
-  // The deletion never reached the database, and what another did is all that has happened.
-  let comeBack = loseAnswer(false)
-  await expect(recipes.delete('mix', 'a', 'ann')).rejects.toThrow('terminated')
-  comeBack()
-  await recipes.rename('mix', 'a', 'new', 'bob')
-  await recipes.settleChanges()
-  expect(told()).toEqual(['bob recipe.rename mix/new'])
-
-  // The same where the answer to the other one is lost, too.
-  comeBack = loseAnswer(false)
-  await expect(recipes.delete('mix', 'b', 'ann')).rejects.toThrow('terminated')
-  comeBack()
-  comeBack = loseAnswer()
-  await expect(recipes.rename('mix', 'b', 'newer', 'bob')).rejects.toThrow('terminated')
-  comeBack()
-  await recipes.settleChanges()
-  expect(told().slice(0, -1)).toEqual(['bob recipe.rename mix/newer'])
-
-  // Another program saves a whole number near the one that was lost.
-  comeBack = loseAnswer(false)
-  await expect(recipes.save('mix', 'c', { water: 5.4, salt: 9 }, 'ann')).rejects.toThrow('terminated')
-  comeBack()
-  plant.exec(`UPDATE recipes SET w = 5 WHERE "select" = 'c'`)
-  await recipes.settleChanges()
-  expect(told()).toHaveLength(2)
-
-  // What was sent cannot arrive any more, though the clock is far behind the one of that time.
-  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000)
-  comeBack = loseAnswer(false)
-  await expect(recipes.delete('mix', 'new', 'ann')).rejects.toThrow('terminated')
-  now.mockRestore()
-  comeBack()
-  await recipes.settleChanges()
-  plant.exec(`DELETE FROM recipes WHERE "select" = 'new'`)
-  await recipes.settleChanges()
-  expect(told()).toHaveLength(2)
-
-  // A new project keeps these recipes in another database, which is still empty.
-  comeBack = loseAnswer(false)
-  await expect(recipes.delete('mix', 'c', 'ann')).rejects.toThrow('terminated')
-  comeBack()
-  databases!.database = (id) => ({ id, kind: 'sqlite', access }) as ProjectDatabase
-  station.configure([{ ...mix, store: { ...mix.store!, databaseId: 'new' } }])
-  plant.exec('DELETE FROM recipes')
-  await recipes.settleChanges()
-  expect(told()).toHaveLength(2)
-})
-
-test('a save whose answer was lost is recorded also where its column has single precision', async () => {
-  const comeBack = loseAnswer()
-  await expect(recipes.save('mix', 'a', { water: 1, salt: 1234567.8 }, 'ann')).rejects.toThrow('terminated')
-  comeBack()
-  plant.exec('UPDATE recipes SET s = 1234567.75')
-  await recipes.settleChanges()
-  expect(actions()).toEqual(['recipe.save'])
-})
-
-test('a save whose answer was lost is recorded also where the recipe gets another name right after it', async () => {
+test('who saves once more after a lost answer is not told of somebody else', async () => {
+  const old = { water: 9, salt: 9 }
   plant.exec(`INSERT INTO recipes VALUES ('a', 9, 9)`)
   const comeBack = loseAnswer()
-  await expect(recipes.save('mix', 'a', { water: 1, salt: 2 }, 'ann')).rejects.toThrow('terminated')
+  await expect(recipes.save('mix', 'a', { water: 1, salt: 2 }, 'ann', old)).rejects.toThrow(unanswered)
   comeBack()
-  await recipes.rename('mix', 'a', 'b', 'bob')
-  await recipes.settleChanges()
-  expect(audit.query().map(({ action, user }) => `${user} ${action}`)).toEqual([
-    'bob recipe.rename',
-    'ann recipe.save',
-  ])
+  const { values } = await recipes.save('mix', 'a', { water: 1, salt: 2 }, 'ann', old)
+  expect(values).toEqual({ water: 1, salt: 2 })
+  await expect(recipes.save('mix', 'a', { water: 3, salt: 2 }, 'bob', old)).rejects.toThrow('Somebody else')
 })
 
 test('cells without a number leave their field out, and such a record does not load', async () => {

@@ -1,7 +1,9 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { CompareResult, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
+import type { TrailParts } from '../audit/record-afterwards.ts'
 import { DbCallError } from '../base/errors.ts'
 import type { LiveProcess } from './live-process.ts'
-import { auditMeta, type Change, RecipeChanges, type RecipeTrail } from './recipe-changes.ts'
+import { auditMeta, type Change, RecipeChanges } from './recipe-changes.ts'
 import { recipesFromCsv, recipesToCsv, refusedRow } from './recipe-csv.ts'
 import {
   existingRow,
@@ -32,18 +34,14 @@ import type { Recipes } from './station-recipes.ts'
 export class DatabaseRecipes {
   readonly #types: Pick<Recipes, 'type'>
   readonly #databases: () => RecipeDatabases | undefined
-  readonly #trail: RecipeTrail
+  readonly #trail: TrailParts
   readonly #changes: RecipeChanges
 
-  constructor(
-    types: Pick<Recipes, 'type'>,
-    databases: () => RecipeDatabases | undefined,
-    trail: RecipeTrail,
-  ) {
+  constructor(types: Pick<Recipes, 'type'>, databases: () => RecipeDatabases | undefined, trail: TrailParts) {
     this.#types = types
     this.#databases = databases
     this.#trail = trail
-    this.#changes = new RecipeChanges((typeId) => this.#table(typeId), trail)
+    this.#changes = new RecipeChanges(trail)
   }
 
   /** A name that several rows have is listed once, without values: they may be those of another line. */
@@ -126,7 +124,6 @@ export class DatabaseRecipes {
       statements: [{ text: table.sql.rename, values: [newName, name] }],
       renamed: name,
       judge: (stored) => requireFree(newName, stored),
-      wanted: source.values,
       says: [
         {
           action: 'recipe.rename',
@@ -147,7 +144,6 @@ export class DatabaseRecipes {
       judge(stored) {
         if (!stored) throw new Error('Not found')
       },
-      wanted: null,
       says: [{ action: 'recipe.delete' }],
     })
   }
@@ -236,20 +232,14 @@ export class DatabaseRecipes {
         { text: sql.insert, values: [name, ...cells] },
       ],
       upsert: true,
-      expected,
       judge: (stored) => {
-        if (this.#changes.isOwn(table, name, user, expected)) return
+        // The database may have made the same change before, without an answer: nobody else is to blame for that.
+        if (expected && isDeepStrictEqual(stored?.values, values)) return
         requireExpected(type, name, stored, expected)
       },
-      wanted: values,
       says,
     })
     return readChanged(table, name)
-  }
-
-  /** Records the changes that were made though their answers were lost. To be called every second. */
-  settleChanges(): Promise<void> {
-    return this.#changes.settleAll()
   }
 }
 

@@ -1,6 +1,6 @@
 import type { RecipeType } from '@zelmora/project-schema'
+import type { TrailParts } from '../audit/record-afterwards.ts'
 import { DatabaseRecipes } from './database-recipes.ts'
-import type { RecipeTrail } from './recipe-changes.ts'
 import type { RecipeDatabases } from './recipe-table.ts'
 import type { Recipes } from './station-recipes.ts'
 
@@ -9,7 +9,7 @@ export class RecipeService {
   readonly #station: Recipes
   readonly #database: DatabaseRecipes
 
-  constructor(station: Recipes, databases: () => RecipeDatabases | undefined, trail: RecipeTrail) {
+  constructor(station: Recipes, databases: () => RecipeDatabases | undefined, trail: TrailParts) {
     this.#station = station
     this.#database = new DatabaseRecipes(station, databases, trail)
   }
@@ -25,9 +25,5 @@ export class RecipeService {
   /** Fails for a type that the project does not have. */
   keeperOf(typeId: string): Recipes | DatabaseRecipes {
     return this.#station.type(typeId).store ? this.#database : this.#station
-  }
-
-  settleChanges(): Promise<void> {
-    return this.#database.settleChanges()
   }
 }
