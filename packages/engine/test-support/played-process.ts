@@ -1,4 +1,4 @@
-import type { RecipeIo } from '../src/recipes/recipe-values.ts'
+import type { RecipeIo } from '../src/recipes/load-record.ts'
 
 /** A process for recipes, without rounding and without delay. */
 export const playedProcess = (io: Pick<RecipeIo, 'read' | 'write'>): RecipeIo => ({

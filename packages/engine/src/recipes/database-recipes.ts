@@ -2,18 +2,8 @@ import { isDeepStrictEqual } from 'node:util'
 import type { CompareResult, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
 import type { TrailParts } from '../audit/record-afterwards.ts'
 import { DbCallError } from '../base/errors.ts'
+import { auditMeta, type Change, DatabaseRecipeChanges } from './database-recipe-changes.ts'
 import type { LiveProcess } from './live-process.ts'
-import { auditMeta, type Change, RecipeChanges } from './recipe-changes.ts'
-import { recipesFromCsv, recipesToCsv, refusedRow } from './recipe-csv.ts'
-import {
-  existingRow,
-  type RecipeDatabases,
-  type RecipeTable,
-  readChanged,
-  readRow,
-  readRows,
-  recipeSql,
-} from './recipe-table.ts'
 import {
   acceptedValues,
   compareRecord,
@@ -24,7 +14,17 @@ import {
   type RecipeLoadContext,
   requireExpected,
   requireName,
-} from './recipe-values.ts'
+} from './load-record.ts'
+import { recipesFromCsv, recipesToCsv, refusedRow } from './recipe-csv.ts'
+import {
+  existingRow,
+  type RecipeDatabases,
+  type RecipeTable,
+  readChanged,
+  readRow,
+  readRows,
+  recipeSql,
+} from './recipe-table.ts'
 import type { Recipes } from './station-recipes.ts'
 
 /**
@@ -35,13 +35,13 @@ export class DatabaseRecipes {
   readonly #types: Pick<Recipes, 'type'>
   readonly #databases: () => RecipeDatabases | undefined
   readonly #trail: TrailParts
-  readonly #changes: RecipeChanges
+  readonly #changes: DatabaseRecipeChanges
 
   constructor(types: Pick<Recipes, 'type'>, databases: () => RecipeDatabases | undefined, trail: TrailParts) {
     this.#types = types
     this.#databases = databases
     this.#trail = trail
-    this.#changes = new RecipeChanges(trail)
+    this.#changes = new DatabaseRecipeChanges(trail)
   }
 
   /** A name that several rows have is listed once, without values: they may be those of another line. */

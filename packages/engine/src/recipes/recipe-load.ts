@@ -19,9 +19,9 @@ import { lateCommandRefusal } from '../writes/command-age.ts'
 import { convertedValue } from '../writes/write-checks.ts'
 import type { WriteRefusal, WriteRequest, WriteResult, WriteSource } from '../writes/write-request.ts'
 import { liveProcess } from './live-process.ts'
+import { type ExpectedValues, type RecipeIo, recipeTarget } from './load-record.ts'
 import { LoadsUnderWay } from './loads-under-way.ts'
 import type { RecipeService } from './recipe-service.ts'
-import { type ExpectedValues, type RecipeIo, recipeTarget } from './recipe-values.ts'
 
 /** The key under which the disk has the list of interrupted recipes: the next start needs it, too. */
 const INTERRUPTED = 'interrupted recipes'

@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { playedProcess } from '../../test-support/played-process.ts'
 import { AuditLog } from '../audit/audit-log.ts'
-import type { RecipeIo } from './recipe-values.ts'
+import type { RecipeIo } from './load-record.ts'
 import { Recipes } from './station-recipes.ts'
 
 const mix = RecipeType.parse({

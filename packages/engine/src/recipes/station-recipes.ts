@@ -5,7 +5,6 @@ import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { inSlices, type Steps } from '../base/slices.ts'
 import { clip } from '../base/text.ts'
 import type { LiveProcess } from './live-process.ts'
-import { recipesFromCsv, recipesToCsv, refusedRow } from './recipe-csv.ts'
 import {
   acceptedValues,
   compareRecord,
@@ -19,7 +18,8 @@ import {
   recipeTarget,
   requireExpected,
   requireName,
-} from './recipe-values.ts'
+} from './load-record.ts'
+import { recipesFromCsv, recipesToCsv, refusedRow } from './recipe-csv.ts'
 
 const RECIPES_PER_TRANSACTION = 100
 

@@ -2,8 +2,8 @@ import type { AuditMeta, DbCell, DbStatement, RecipeRecord } from '@zelmora/plug
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { recordAfterwards, type TrailParts } from '../audit/record-afterwards.ts'
 import { DbCallError, RpcError } from '../base/errors.ts'
+import { recipeTarget } from './load-record.ts'
 import { notFound, type RecipeTable, readCells, recordNamed, requireApart } from './recipe-table.ts'
-import { recipeTarget } from './recipe-values.ts'
 
 const MOST_REFUSALS = 5
 const UNANSWERED = 'The database has not answered: it may or may not have made this change'
@@ -26,7 +26,7 @@ export interface Change {
  * Changes recipes in the tables of a plant, and records each change. Where the answer is lost, the record says so, and
  * whoever made the change has to look what became of it.
  */
-export class RecipeChanges {
+export class DatabaseRecipeChanges {
   readonly #trail: TrailParts
   /** By table: the last change, which the next one waits for. */
   readonly #last = new Map<string, Promise<unknown>>()
