@@ -16,7 +16,7 @@ test('an asset without bytes or end has no address, and the later of two with on
   })
   expect(url('logo')).toBe('data:image/png;base64,aGk=')
   expect(['bare', 'empty', 'constructor'].map(url)).toEqual([undefined, undefined, undefined])
-  const endless = btoa('<svg><g id="a"><use href="#a"/></g></svg>')
+  const endless = btoa('<svg><g id="a"><use href="#a"/><use href="#a"/></g></svg>')
   const picture = { ...asset('endless', endless), mime: 'image/svg+xml' } as const
   expect(assetResolver({ assets: [picture] })('endless')).toBeUndefined()
   expect(assetResolver({ assets: undefined })('logo')).toBeUndefined()

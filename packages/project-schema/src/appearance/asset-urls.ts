@@ -33,3 +33,21 @@ export function assetResolver(project: Pick<Project, 'assets'>): AssetUrls {
   resolversOfLists.set(project.assets, resolver)
   return resolver
 }
+
+/** What a data URL holds, as text. */
+export function dataUrlText(url: string): string | undefined {
+  const comma = url.indexOf(',')
+  if (!/^data:/i.test(url) || comma < 0) return undefined
+  const payload = url.slice(comma + 1)
+  if (!/;base64/i.test(url.slice(0, comma))) return unescaped(payload)
+  return new TextDecoder().decode(base64ToBytes(payload))
+}
+
+function unescaped(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    // Browsers pass over an escape that stands for nothing, and read the rest.
+    return text.replace(/%([\da-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
+  }
+}

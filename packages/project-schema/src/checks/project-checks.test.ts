@@ -143,7 +143,7 @@ test('assets, image fills and style tokens', () => {
   const asset = (name: string, bytes: number, mime = 'image/png') => {
     return { id: name, name, mime, bytes, sha256: '0'.repeat(64) }
   }
-  const data = btoa('<svg><g id="a"><use href="#a"/></g></svg>')
+  const data = btoa('<svg><g id="a"><use href="#a"/><use href="#a"/></g></svg>')
   const endless = { ...asset('endless', 1, 'image/svg+xml'), data }
   const gone = { type: 'image', assetId: 'gone' }
   const children = [element('b', 'core.box', { name: 'Box', hidden: true, style: { fills: [gone] } })]
