@@ -21,8 +21,24 @@ const type = (id: string, verifyReadback = false) => ({
 })
 const document = {
   connections: [plc],
-  tags: [deviceTag('Speed', { dataType: 'float32' }), deviceTag('Dose', { dataType: 'float32', max: 2 })],
-  recipeTypes: [type('mix'), type('checked', true)],
+  tags: [
+    deviceTag('Speed', { dataType: 'float32' }),
+    deviceTag('Dose', { dataType: 'float32', max: 2 }),
+    deviceTag('Heat', {
+      dataType: 'uint16',
+      max: 500,
+      scaling: { rawMin: 0, rawMax: 4095, euMin: 0, euMax: 600, clamp: true },
+    }),
+  ],
+  recipeTypes: [
+    type('mix'),
+    type('checked', true),
+    {
+      ...type('melt', true),
+      fields: [{ id: 'h', tag: 'Heat', label: 'Heat' }],
+      records: [{ name: 'Hottest', values: { h: 500 } }],
+    },
+  ],
 }
 
 let station: ReturnType<typeof writeStation>
@@ -64,6 +80,20 @@ test('what a dead device last told is neither compared nor taught in', async () 
 test('nothing is written of a recipe with a value that its tag refuses', async () => {
   await expect(load('Strong')).rejects.toThrow('Dose: 3 is above the maximum 2')
   expect(station.device.written).toEqual([])
+})
+
+test('a recipe with the limit of a tag loads, and the step that its device holds inside is right', async () => {
+  const loaded = load('Hottest', { typeId: 'melt' })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(station.device.written).toEqual([['Heat', 3412]])
+  station.tags.applyRaw('Heat', reading(3412))
+  await vi.advanceTimersByTimeAsync(600)
+  expect(await loaded).toMatchObject({ ok: true, verified: true })
+  expect(await call('compare', 'Hottest', { typeId: 'melt' })).toMatchObject({ ok: true })
+
+  // Somebody has set the device itself beyond the limit.
+  station.tags.applyRaw('Heat', reading(3413))
+  expect(await call('compare', 'Hottest', { typeId: 'melt' })).toMatchObject({ ok: false })
 })
 
 test('a device that is asked seldom is given the time for its next reading', async () => {

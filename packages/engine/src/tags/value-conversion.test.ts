@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { asRead, isHeldAsOne, scaleToEu, scaleToRaw } from './value-conversion.ts'
 
 const scaling = { rawMin: 0, rawMax: 1000, euMin: 0, euMax: 100, clamp: true }
-const tag = (dataType: DataType, scaled?: Tag['scaling']) => ({ dataType, scaling: scaled })
+const tag = (dataType: DataType, scaled?: Tag['scaling']) => ({ dataType, scaling: scaled, decimals: 1 })
 
 test('what is set in tenths reads as it was set, whatever the ranges', () => {
   const rawRanges = [

@@ -3,6 +3,7 @@ import type { TagValue } from '@zelmora/plugin-api'
 import { checkRange, isIntegerType, type Scaling, type Tag } from '@zelmora/project-schema'
 
 type Converted = Pick<Tag, 'dataType' | 'scaling'>
+type Held = Converted & Pick<Tag, 'decimals' | 'min' | 'max'>
 
 /** A number has 17 digits at most. After a few calculations, so many of them are still right. */
 const SURE_DIGITS = 15
@@ -45,7 +46,8 @@ function withoutNoise(sum: number, largestTerm: number, digits: number): number 
 }
 
 /** Converts a value in engineering units to the device's raw value. */
-export function scaleToRaw({ dataType, scaling }: Converted, eu: TagValue): TagValue {
+export function scaleToRaw(tag: Held, eu: TagValue): TagValue {
+  const { dataType, scaling } = tag
   if (!scaling || typeof eu !== 'number') return eu
   const { euMin, euMax } = scaling
   const low = Math.min(euMin, euMax)
@@ -53,10 +55,22 @@ export function scaleToRaw({ dataType, scaling }: Converted, eu: TagValue): TagV
   if (scaling.clamp && (eu < low || eu > high)) {
     throw new RangeError(`${eu} is outside the scaled range ${low}..${high}`)
   }
-  const exact = unscaled(scaling, eu)
-  const raw = isIntegerType(dataType) ? roundHalfUp(exact) : exact
+  const raw = isIntegerType(dataType) ? stepOf(tag, scaling, eu) : unscaled(scaling, eu)
   checkRange(dataType, raw, 'raw value')
   return raw
+}
+
+/**
+ * The step of a device that stands for a value: the nearest one. For a limit of the tag it is the next one inside, where
+ * people would read the nearest as beyond it: a limit itself can always be set.
+ */
+function stepOf(tag: Held, scaling: Scaling, eu: number): number {
+  const exact = unscaled(scaling, eu)
+  const nearest = roundHalfUp(exact)
+  if (eu !== tag.min && eu !== tag.max) return nearest
+  const held = heldValue(tag, eu, nearest) as number
+  const isBeyond = eu === tag.max ? held > eu : held < eu
+  return isBeyond ? nearest + Math.sign(exact - nearest) : nearest
 }
 
 /**
@@ -72,12 +86,10 @@ export function heldValue(tag: Converted & Pick<Tag, 'decimals'>, eu: TagValue, 
  * A value from the device with the decimals that people read, or as many as it takes to be that value: 30 for the
  * 29.9985532407407 that a device holds which has 27648 steps.
  */
-export function asRead(
-  { dataType, decimals, scaling }: Converted & Pick<Tag, 'decimals'>,
-  eu: number,
-): number {
+export function asRead(tag: Held, eu: number): number {
+  const { dataType, decimals, scaling } = tag
   if (!scaling || !isIntegerType(dataType)) return eu
-  const step = (value: number) => roundHalfUp(unscaled(scaling, value))
+  const step = (value: number) => stepOf(tag, scaling, value)
   for (let digits = decimals; digits < SURE_DIGITS; digits += 1) {
     const rounded = roundDecimals(eu, digits)
     if (step(rounded) === step(eu)) return rounded
@@ -89,16 +101,16 @@ export function asRead(
  * Whether the tag's device holds both values as one: it keeps whole steps, or the digits that 32 bits have room for. Some
  * round further, which counts as long as nobody can read it.
  */
-export function isHeldAsOne(
-  { dataType, decimals, scaling }: Converted & Pick<Tag, 'decimals'>,
-  a: number,
-  b: number,
-): boolean {
+export function isHeldAsOne(tag: Held, a: number, b: number): boolean {
+  const { dataType, decimals, scaling } = tag
   const difference = Math.abs(a - b)
   const isReadable = difference >= 0.5 * 10 ** -decimals
   if (!isReadable && difference <= DEVICE_ROUNDING * Math.max(Math.abs(a), Math.abs(b))) return true
+  if (isIntegerType(dataType)) {
+    const step = (value: number) => (scaling ? stepOf(tag, scaling, value) : roundHalfUp(value))
+    return step(a) === step(b)
+  }
   const [rawA, rawB] = scaling ? [unscaled(scaling, a), unscaled(scaling, b)] : [a, b]
-  if (isIntegerType(dataType)) return roundHalfUp(rawA) === roundHalfUp(rawB)
   return Math.abs(rawA - rawB) <= FLOAT32_STEP * Math.max(Math.abs(rawA), Math.abs(rawB))
 }
 

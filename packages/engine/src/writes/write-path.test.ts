@@ -33,6 +33,18 @@ const document = {
       max: 45,
       scaling: { rawMin: 0, rawMax: 16_384, euMin: 0, euMax: 50, clamp: true },
     }),
+    deviceTag('Furnace', {
+      dataType: 'uint16',
+      min: 100,
+      max: 500,
+      scaling: { rawMin: 0, rawMax: 4095, euMin: 0, euMax: 600, clamp: true },
+    }),
+    deviceTag('Cooling', {
+      dataType: 'int16',
+      min: -88,
+      max: -12,
+      scaling: { rawMin: 0, rawMax: 20, euMin: 0, euMax: -100, clamp: false },
+    }),
     deviceTag('North', { area: 'north' }),
     deviceTag('Watched', { riskClass: 'monitor' }),
     deviceTag('Valve', { riskClass: 'critical' }),
@@ -122,7 +134,7 @@ test.each<[string, unknown, Partial<WriteRequest>, string, string]>([
   ['Note', 'x'.repeat(100_001), system, 'limit', 'Note: a text of 100001 characters is longer than 100000'],
   ['Level', 4, system, 'limit', 'Level: 4 is below the minimum 5'],
   ['Level', 90.5, {}, 'limit', 'Level: 90.5 is above the maximum 90'],
-  ['Steps', 88, {}, 'limit', 'Steps: the device can only hold 90 for 88, which is above the maximum 88'],
+  ['Steps', 87.9, {}, 'limit', 'Steps: the device can only hold 90 for 87.9, which is above the maximum 88'],
   ['Tank', 51, {}, 'limit', 'Tank: 51 is outside the scaled range 0..50'],
   [
     'Pump',
@@ -331,6 +343,22 @@ test('what is confirmed and recorded is the value that the device will hold', as
   expect(device.written).toEqual([
     ['Steps', 17],
     ['Drive', 14_746],
+  ])
+})
+
+test.each([
+  ['Furnace', 500, 3412],
+  ['Furnace', 100, 683],
+  ['Steps', 88, 17],
+  ['Cooling', -88, 17],
+  ['Cooling', -12, 3],
+])('%s takes its limit %d, as the next step inside', async (tag, limit, step) => {
+  const { device, writes } = station
+  await writes.writeTag(request(tag, limit))
+  await writes.writeTag(request(tag, limit, system))
+  expect(device.written).toEqual([
+    [tag, step],
+    [tag, step],
   ])
 })
 
