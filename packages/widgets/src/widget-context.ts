@@ -51,6 +51,8 @@ export interface WidgetCtx {
    */
   write(tag: string, value: TagValue, choices?: readonly Choice[]): Promise<boolean>
   canOperate: boolean
+  /** Who is signed in. What one user has typed and not entered is not for the next. */
+  user: string | null
   /** The latest samples of a tag as numbers, the oldest first. */
   history(tag: string | undefined): readonly HistoryPoint[]
   client: EngineClient | null

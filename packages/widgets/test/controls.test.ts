@@ -1,8 +1,8 @@
-import { deviceTag, element, memoryTag, plc, screen } from '@zelmora/engine/test-support'
+import { deviceTag, element, engineer, memoryTag, plc, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { noticed } from '@zelmora/ui/test-support'
 import { expect, test } from 'vitest'
-import { openLivePage } from '../test-support/live-page.ts'
+import { type LivePageOptions, openLivePage } from '../test-support/live-page.ts'
 
 /** What operators do to controls, and what the engine gets of it. */
 
@@ -19,6 +19,7 @@ async function openControls(
   controls: Record<string, ReturnType<typeof control>>,
   tags: ProjectDocument['tags'],
   locale = 'en',
+  options: LivePageOptions = {},
 ) {
   const elements = Object.entries(controls).map(([id, { type, ...fields }], index) =>
     element(id, type, { x: 20 + 220 * (index % 4), y: 20 + 90 * Math.floor(index / 4), ...fields }),
@@ -31,7 +32,7 @@ async function openControls(
     tags,
     screens: [screen('main', elements, { width: 900, height: 500 })] as ProjectDocument['screens'],
   }
-  const live = await openLivePage(new URL('pages/screens.tsx', import.meta.url), project)
+  const live = await openLivePage(new URL('pages/screens.tsx', import.meta.url), project, options)
   const box = (id: string) => live.page.locator(`[data-el="${id}"]`)
   await box(Object.keys(controls)[0]!).waitFor()
   const set = (tag: string, v: number | string | null) =>
@@ -118,24 +119,56 @@ test('a numeric field shows the decimals of its tag, and writes none of them awa
   await field.click()
   await page.keyboard.press('Enter')
   await page.keyboard.press('Tab')
-  await field.fill('61.82')
-  await field.press('Enter')
   await field.fill('7.125')
   await field.press('Enter')
-  await expect.poll(() => devices[0]!.written).toEqual([['Dose', 7.125]])
+  const written = () => devices[0]!.written.map(([, value]) => value)
+  await expect.poll(written).toEqual([7.125])
 
-  // What only reads as 0 can be set to 0.
-  set('Dose', 0.004)
-  await expect.poll(() => field.inputValue()).toBe('0')
-  await field.fill('')
-  await field.fill('0')
-  await field.press('Enter')
-  await expect
-    .poll(() => devices[0]!.written)
-    .toEqual([
-      ['Dose', 7.125],
-      ['Dose', 0],
-    ])
+  // A number that is typed as the field shows it is another one than the tag has.
+  for (const [value, typed] of [
+    [20.004, '20'],
+    [0.004, '0'],
+  ] as const) {
+    set('Dose', value)
+    await expect.poll(() => field.inputValue()).toBe(typed)
+    await field.click()
+    await page.keyboard.type(typed)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => written().at(-1)).toBe(Number(typed))
+  }
+  expect(written()).toEqual([7.125, 20, 0])
+})
+
+test('what is typed and not entered goes with its user', async () => {
+  const users = ['ann', 'bob'].map((username) => ({ ...engineer, username }))
+  const { page, box, tag, signIn } = await openControls(
+    {
+      dose: control('numericInput', 'Dose'),
+      batch: control('textInput', 'Batch'),
+      table: control('table', 'Dose', { tags: ['Dose', 'Batch'], edit: 'writable' }, { w: 600, h: 240 }),
+    },
+    [memoryTag('Dose'), memoryTag('Batch', { dataType: 'string' })],
+    'en',
+    { users },
+  )
+  const fields = [
+    [box('dose').locator('input'), '0'],
+    [box('batch').locator('input'), ''],
+    [page.getByLabel('Dose value'), '0.0'],
+    [page.getByLabel('Batch value'), ''],
+  ] as const
+  for (const [index, [field, shown]] of fields.entries()) {
+    await field.click()
+    await page.keyboard.type('42')
+    signIn(index % 2 === 0 ? 'bob' : 'ann')
+    await expect.poll(() => field.inputValue()).toBe(shown)
+    await page.keyboard.press('Enter')
+    await page.mouse.click(890, 490)
+  }
+  await fields[0][0].click()
+  await page.keyboard.type('7')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => [tag('Dose'), tag('Batch')]).toEqual([7, ''])
 })
 
 test('what is typed takes the place of a number, however often it is pressed', async () => {

@@ -19,7 +19,7 @@ import type { ShownScreen } from './shown-screen.ts'
 import { WidgetContent } from './widget-content.tsx'
 
 /** The parts of a view that all its elements are drawn with. A new record draws all of them again. */
-export interface ScreenScene extends Pick<WidgetCtx, 'project' | 'locale' | 'vars'> {
+export interface ScreenScene extends Pick<WidgetCtx, 'project' | 'locale' | 'vars' | 'user'> {
   shown: ShownScreen
   showHints: boolean
 }
@@ -173,7 +173,7 @@ function Content({
 
 /** The members of the widget's context that do not change with the values. */
 function lastingContext(
-  { shown, project, locale, vars }: ScreenScene,
+  { shown, project, locale, vars, user }: ScreenScene,
   { el, bTag, textScale }: PlannedElement,
 ): Omit<WidgetCtx, 'el' | 'contentScale' | 'b' | 'alarm' | 'quality' | 'canOperate'> {
   const { screen, operator, live } = shown
@@ -190,6 +190,7 @@ function lastingContext(
     screenId,
     vars,
     locale,
+    user,
     openKeypad: (tag, limits) => operator.openKeypad(el, tag, limits),
     textScale,
   }

@@ -114,10 +114,11 @@ export function ScreenView(props: ScreenViewProps) {
   useSwappedElements(plan, box)
 
   const vars = useKept(plan.vars)
+  const user = client?.session?.user ?? null
   // biome-ignore lint/correctness/useExhaustiveDependencies: texts are fitted again with new fonts
   const scene = useMemo(
-    () => ({ shown, project, locale, vars, showHints }),
-    [shown, project, locale, vars, showHints, fonts],
+    () => ({ shown, project, locale, vars, user, showHints }),
+    [shown, project, locale, vars, user, showHints, fonts],
   )
   const elements = useMemo(() => drawPlan(scene, plan), [scene, plan])
   return (

@@ -190,13 +190,15 @@ function useTypedEntry(
     ...meaning,
     shown: shownText(ctx),
     canWrite: tag !== undefined,
+    user: ctx.user,
     write: async (value) => tag !== undefined && ctx.write(tag, value),
   })
   const field = {
     ref: useFollowedField(entry.text, entry.isOpen, isEntered),
     value: entry.text,
     disabled: tag === undefined,
-    onChange: (event: { currentTarget: HTMLInputElement }) => entry.type(event.currentTarget.value),
+    // React tells no change where "5" is typed over the "5" that stands for 5.04.
+    onInput: (event: { currentTarget: HTMLInputElement }) => entry.type(event.currentTarget.value),
     onKeyDown(event: KeyboardEvent) {
       // Enter and Escape that end a composed character belong to the text.
       if (event.nativeEvent.isComposing) return
@@ -267,10 +269,7 @@ function NumericInput(ctx: WidgetCtx) {
       },
       isSame(typed, shown) {
         const { text, doubt } = settled(typed)
-        if (doubt) return false
-        if (isSameNumber(text, shown, locale)) return true
-        // A value that only reads as 0 can still be set to 0: something may be moving slowly.
-        return parseUngroupedNumber(text, locale) !== 0 && isSameNumber(text, rounded(shown), locale)
+        return !doubt && isSameNumber(text, shown, locale)
       },
     },
     isFocused,

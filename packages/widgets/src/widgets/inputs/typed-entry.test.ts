@@ -12,6 +12,7 @@ function openField(shown: string) {
     entry.follow({
       shown,
       canWrite,
+      user: 'ann',
       valueOf: (text) => text,
       isSame: (a, b) => a === b,
       write(value) {

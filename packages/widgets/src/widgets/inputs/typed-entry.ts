@@ -7,6 +7,7 @@ export interface EntryTarget {
   /** The present value of the tag as text. */
   shown: string
   canWrite: boolean
+  user: string | null
   /** The value that a text writes; `undefined` for a text that must not be written. */
   valueOf(text: string): TagValue | undefined
   /** Whether the typed text stands for the value that is shown. */
@@ -59,7 +60,8 @@ export class TypedEntry {
     const isNew = this.#target?.shown !== target.shown
     this.#target = target
     if (isNew) this.#endWait()
-    if (!target.canWrite && !this.#isWriting) this.#draft = undefined
+    const isOthers = this.#typedFor?.user !== target.user
+    if (isOthers || (!target.canWrite && !this.#isWriting)) this.#draft = undefined
   }
 
   type(text: string): void {

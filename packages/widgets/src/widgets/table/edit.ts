@@ -116,6 +116,7 @@ export class TableEditing {
   follow(ctx: WidgetCtx, edit: TableEdit): void {
     this.#ctx = ctx
     this.#edit = edit
+    for (const [name, { begun }] of this.drafts) if (begun.user !== ctx.user) this.drafts.delete(name)
   }
 
   type(entry: TableEntry, text: string): void {
