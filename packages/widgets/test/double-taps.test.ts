@@ -59,7 +59,14 @@ const panel: ProjectDocument = {
       ],
       size,
     ),
-    screen('second', [button('other', 10, 270, toggle)], size),
+    screen(
+      'second',
+      [
+        button('other', 10, 270, toggle),
+        { ...button('lamp', 300, 10), bindings: { visible: { tag: 'Alert' } } },
+      ],
+      size,
+    ),
     screen('face', [element('run', 'core.text', { w: 400, h: 300, events: { click: [toggle] } })], {
       kind: 'popup',
       width: 400,
@@ -103,6 +110,24 @@ test.each([
   await press(...place)
   await expect.poll(() => tag('Pump')).toBe(true)
 })
+
+test.each(['mouse', 'finger'])(
+  'half a second after a page has opened, its button takes a press by %s, though something blinks beside it',
+  async (by) => {
+    const { page, press, engine, tag } = await openPanel(by)
+    const place = await centreOf(page, '[data-el="next"]')
+    await press(...place)
+    await page.locator('[data-el="other"]').waitFor()
+    const lamp = page.locator('[data-el="lamp"]')
+    for (const isLit of [true, false, true]) {
+      engine.parts.tags.set('Alert', { v: isLit, q: 'good', ts: Date.now() })
+      await lamp.waitFor({ state: isLit ? 'attached' : 'detached' })
+      await letPass(page, 200)
+    }
+    await press(...place)
+    await expect.poll(() => tag('Pump')).toBe(true)
+  },
+)
 
 test.each([
   ['popup', 'run'],
