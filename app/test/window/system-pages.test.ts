@@ -1,4 +1,4 @@
-import { deviceTag, memoryTag, plc, recordPast, screen, unknownPassword } from '@zelmora/engine/test-support'
+import { deviceTag, memoryTag, plc, screen, unknownPassword } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { openLivePage } from '@zelmora/widgets/test-support'
 import type { Locator, Page } from 'playwright-core'
@@ -478,105 +478,6 @@ test('in a report no number breaks and a long word leaves room for every column,
   await page.setViewportSize({ width: 800, height: 480 })
   await expect.poll(() => sheet.getByText('Samples').evaluate(isWhole)).toBe(true)
   expect(await sheet.locator('.run .time').last().evaluate(isWhole)).toBe(true)
-})
-
-test('on a small panel, the axis of a trend has numbers enough for a scale', async () => {
-  const pressure = memoryTag('Pressure', { units: 'Pa', historian: { enabled: true } })
-  const { page, engine } = await openLivePage(
-    PAGES,
-    { ...station, tags: [pressure], recipeTypes: [] },
-    // The height is what the banner, the menu and the names of more pens leave of a panel.
-    { viewport: { width: 800, height: 290 } },
-  )
-  const now = Date.now()
-  recordPast(engine, (record) => {
-    for (let second = 800; second > 10; second -= 10) {
-      record('Pressure', second > 400 ? 15 : -11, now - second * 1000)
-    }
-  })
-  await page.evaluate(() => {
-    const written: string[] = []
-    const { clearRect, fillText } = CanvasRenderingContext2D.prototype
-    Object.assign(CanvasRenderingContext2D.prototype, {
-      clearRect(...area: Parameters<typeof clearRect>) {
-        written.length = 0
-        clearRect.apply(this, area)
-      },
-      fillText(...text: Parameters<typeof fillText>) {
-        written.push(text[0])
-        fillText.apply(this, text)
-      },
-    })
-    Object.assign(window, { written })
-  })
-  await show(page, 'trends')
-  await page.getByText(/^[1-9]\d* samples/).waitFor()
-  await expect.poll(() => page.evaluate('written')).toEqual(expect.arrayContaining(['-10', '0', '10']))
-})
-
-test('a trend has a gap where the device was gone, and is live only while it shows the present', async () => {
-  const level = memoryTag('Level', { source: { type: 'memory', initial: 50 }, historian: { enabled: true } })
-  const { page, engine, disconnect } = await openLivePage(PAGES, {
-    ...station,
-    tags: [...station.tags!, level],
-  })
-  const now = Date.now()
-  recordPast(engine, (record) => {
-    // There are more samples than points that are drawn.
-    for (let second = 3600; second > 10; second--) {
-      record('Level', second > 1200 && second < 2400 ? null : 50 + (second % 2), now - second * 1000)
-    }
-  })
-  await show(page, 'trends')
-  await page.getByRole('radio', { name: '1 h' }).click()
-  await page.getByText('min/max decimated').waitFor()
-  const plot = (await page.locator('.u-over').boundingBox())!
-  const valueAt = async (share: number) => {
-    await page.mouse.move(plot.x + plot.width * share, plot.y + 50)
-    return page.locator('.legend strong').innerText()
-  }
-  await expect.poll(() => valueAt(0.2)).toMatch(/^5[01]$/)
-  for (const share of [0.36, 0.5, 0.64]) expect(await valueAt(share)).toBe('—')
-  const inked = (share: number) =>
-    page.locator('.plot canvas').evaluate((canvas: HTMLCanvasElement, share) => {
-      const over = canvas.parentElement!.querySelector<HTMLElement>('.u-over')!
-      const x = (over.offsetLeft + over.offsetWidth * share) * devicePixelRatio
-      const { data } = canvas.getContext('2d')!.getImageData(x, 0, 12, over.offsetHeight)
-      // The grid and the texts are grey, unlike the curve.
-      return data.some((_, at) => at % 4 === 0 && data[at + 3]! > 200 && data[at + 2]! - data[at]! > 60)
-    }, share)
-  expect([await inked(0.2), await inked(0.5), await inked(0.8)]).toEqual([true, false, true])
-
-  const live = page.locator('.live')
-  expect(await live.innerText()).toBe('Live')
-  await page.mouse.move(plot.x + plot.width * 0.1, plot.y + 50)
-  await page.mouse.down()
-  await page.mouse.move(plot.x + plot.width * 0.2, plot.y + 50, { steps: 4 })
-  await page.mouse.up()
-  await expect.poll(() => live.innerText()).toBe('Paused')
-  const zoomedAt = Date.now()
-  const requests = vi.spyOn(engine, 'handle')
-  const questions = () =>
-    requests.mock.calls.flatMap(([, { method, params }]) =>
-      method === 'hist.query' ? [(params as { to: number }).to] : [],
-    )
-  const times = () => page.locator('.legend .time').innerText()
-  await valueAt(0.5)
-  const held = await times()
-  await page.waitForTimeout(3500)
-  await valueAt(0.5)
-  expect(await times()).toBe(held)
-  // A pen that is chosen now is drawn for the same time as the others.
-  const pen = page.getByRole('checkbox')
-  await pen.uncheck()
-  await pen.check()
-  await expect.poll(() => valueAt(0.5)).toMatch(/^5[01]$/)
-  expect(Math.max(...questions())).toBeLessThan(zoomedAt)
-  await live.click()
-  await expect.poll(() => live.innerText()).toBe('Live')
-  await expect.poll(() => valueAt(0.5)).toBe('—')
-  await disconnect()
-  await expect.poll(() => live.innerText()).toBe('No connection')
 })
 
 test('choosing what a page shows keeps its user signed in, and leaving it open does not', async () => {

@@ -217,6 +217,8 @@ export interface EngineMethods {
       from: number
       to: number
       maxPoints?: number | undefined
+      /** Adds the values that stood at `from` and `to`, for a line that has no sample there. */
+      withEnds?: boolean | undefined
     }
     result: Series[]
   }

@@ -285,15 +285,16 @@ export class Historian {
     }
   }
 
-  /** Everything recorded so far from `from` to `to`, one series a tag, in about `maxPoints` points each. */
+  /** Everything recorded so far from `from` to `to`, as `querySeries` tells. */
   async query(
     tags: readonly string[],
     from: number,
     to: number,
     maxPoints = DEFAULT_POINTS,
+    withEnds = false,
   ): Promise<Series[]> {
     await inSlices(this.#flush())
-    return inSlices(querySeries(this.#files, tags, from, to, maxPoints))
+    return inSlices(querySeries(this.#files, tags, from, to, maxPoints, withEnds))
   }
 
   async stats(tag: string, from: number, to: number): Promise<TagStats> {

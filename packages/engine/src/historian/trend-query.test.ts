@@ -28,8 +28,8 @@ function store(samples: [ts: number, v: number | null, q?: number][]) {
   for (const [key, ofMonth] of byMonth) files.write(key, ofMonth)
 }
 
-const query = (from: number, to: number, maxPoints: number) =>
-  atOnce(querySeries(files, ['T'], from, to, maxPoints))[0]!
+const query = (from: number, to: number, maxPoints: number, withEnds = false) =>
+  atOnce(querySeries(files, ['T'], from, to, maxPoints, withEnds))[0]!
 
 test('a span that fits is returned sample by sample, with gaps where values were bad', () => {
   store([
@@ -166,6 +166,23 @@ test('a longer span has its gaps where all of it has them, and none where a quie
   files.write('2025-07', [{ tag: 'U', ts: JUNE + 31 * 86_400_000, v: 1, q: 192 }])
   expect(gaps(300)).toEqual({ decimated: true, inGap })
   expect(query(from, JUNE + 40 * 86_400_000, 300).decimated).toBe(true)
+})
+
+test.each([
+  ['between two samples', 10, 20, [10, 20], [1, 1]],
+  ['over the turn of the month', -10, 40, [-10, 0, 30, 40], [8, 1, null, null]],
+  ['from one sample to the next', 0, 30, [0, 30], [1, null]],
+  ['before the first sample', -100, -60, [], []],
+  ['after the last sample', 60, 70, [60], [5]],
+])('a span %s has the values that stood at its ends', (_, from, to, ts, v) => {
+  store([
+    [JUNE - 50, 8],
+    [JUNE, 1],
+    [JUNE + 30, 2, 0],
+    [JUNE + 50, 5],
+  ])
+  const ends = query(JUNE + from, JUNE + to, 10, true)
+  expect([ends.ts.map((time) => time - JUNE), ends.v]).toEqual([ts, v])
 })
 
 test('spans without samples give empty series', () => {

@@ -1,6 +1,6 @@
 import type { Series } from '@zelmora/plugin-api'
 import type { Steps } from '../base/slices.ts'
-import { monthSpan } from './month-file.ts'
+import { type MonthFile, monthSpan } from './month-file.ts'
 import type { MonthFiles } from './month-files.ts'
 
 /** A tag's figures over a span, of its good and uncertain samples. */
@@ -18,14 +18,20 @@ export interface TagStats {
 /** How much of a tag's time is looked through in one step: a few milliseconds for a sample a second. */
 const STEP_MS = 6 * 3_600_000
 const SAMPLES_PER_STEP = 5000
+/** How far from a span the samples are looked for that tell the values at its ends. */
+const NEAR_MS = 31 * 86_400_000
 
-/** One series a tag: every sample, or about `maxPoints` points when the span holds more samples than that. */
+/**
+ * One series a tag: every sample, or about `maxPoints` points when the span holds more samples than that. `withEnds`
+ * adds the values that stood at `from` and `to` where no sample lies there.
+ */
 export function* querySeries(
   files: MonthFiles,
   tags: readonly string[],
   from: number,
   to: number,
   maxPoints: number,
+  withEnds = false,
 ): Steps<Series[]> {
   const months = files.keysBetween(from, to)
   const all: Series[] = []
@@ -34,9 +40,39 @@ export function* querySeries(
     const series: Series = { tag, ts: [], v: [], decimated }
     if (decimated) yield* appendExtremes(files, months, series, from, to, maxPoints)
     else for (const month of months) yield* appendSamples(files, month, series, from, to)
+    if (withEnds) yield* addEnds(files, series, from, to)
     all.push(series)
   }
   return all
+}
+
+function* addEnds(files: MonthFiles, { tag, ts, v }: Series, from: number, to: number): Steps<void> {
+  const earlier = files.keysBetween(from - NEAR_MS, from).reverse()
+  const before = yield* firstAnswer(files, earlier, (file) => file.end(tag, from - NEAR_MS, from))
+  if (before && ts[0] !== from) {
+    ts.unshift(from)
+    v.unshift(before.v)
+  }
+  // Without a later sample, nobody knows how long the last value stood.
+  const later = files.keysBetween(to, to + NEAR_MS)
+  const isFollowed = yield* firstAnswer(files, later, (file) => file.count(tag, to, to + NEAR_MS, 1))
+  if (isFollowed && ts.length > 0 && ts.at(-1) !== to) {
+    ts.push(to)
+    v.push(v.at(-1)!)
+  }
+}
+
+function* firstAnswer<Answer>(
+  files: MonthFiles,
+  months: readonly string[],
+  question: (file: MonthFile) => Answer,
+): Steps<Answer | undefined> {
+  for (const month of months) {
+    const answer = files.read(month, question)
+    yield
+    if (answer) return answer
+  }
+  return undefined
 }
 
 function holdsMoreThan(

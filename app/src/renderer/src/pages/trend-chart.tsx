@@ -37,6 +37,8 @@ interface TrendChartProps {
   answer: TrendAnswer
   /** The part of the answer that is shown, where that is not all. */
   zoom: TimeSpan | undefined
+  /** The shown part has not been asked for by itself yet. */
+  isRough: boolean
   onZoom(zoom: TimeSpan | undefined): void
   /** A tag's name, with its units where it has some. */
   labelOf(tag: string): string
@@ -46,7 +48,7 @@ interface TrendChartProps {
 const FONT_SIZE = 11
 
 /** The course of all pens on one value axis, and below the chart their values at the cursor. */
-export function TrendChart({ answer, zoom, onZoom, labelOf, locale }: TrendChartProps) {
+export function TrendChart({ answer, zoom, isRough, onZoom, labelOf, locale }: TrendChartProps) {
   const box = useRef<HTMLDivElement>(null)
   const chart = useRef<uPlot>(undefined)
   const [cursorTime, setCursorTime] = useState<number>()
@@ -86,21 +88,25 @@ export function TrendChart({ answer, zoom, onZoom, labelOf, locale }: TrendChart
   useEffect(() => {
     setSeen(seenScale(box.current!))
     const drawn = chart.current!
+    const draw = () => {
+      // The historian gives two points for each bucket, its extremes.
+      const bucketMs = (2 * (answer.to - answer.from)) / MAX_POINTS
+      const courses = answer.series.map((series) => recordedCourse(series, bucketMs))
+      drawn.batch(() => {
+        drawn.setData(alignCourses(courses, false) as uPlot.AlignedData, false)
+        const { from, to } = zoom ?? answer
+        drawn.setScale('x', { min: from / 1000, max: to / 1000 })
+      })
+    }
+    if (drawn.select.width === 0) return draw()
     // A selection that somebody is drawing would be lost.
-    if (drawn.select.width > 0) return
-    // The historian gives two points for each bucket, its extremes.
-    const bucketMs = (2 * (answer.to - answer.from)) / MAX_POINTS
-    const courses = answer.series.map((series) => recordedCourse(series, bucketMs))
-    drawn.batch(() => {
-      drawn.setData(alignCourses(courses, false) as uPlot.AlignedData, false)
-      const { from, to } = zoom ?? answer
-      drawn.setScale('x', { min: from / 1000, max: to / 1000 })
-    })
+    addEventListener('mouseup', draw, { once: true })
+    return () => removeEventListener('mouseup', draw)
   }, [answer, zoom, pens, seen, locale])
 
   return (
     <>
-      <div ref={box} className="plot" />
+      <div ref={box} className="plot" aria-busy={isRough} />
       <div className="legend">
         <span className="time">{cursorTime !== undefined && formatTrendTime(cursorTime)}</span>
         {answer.series.map((series, index) => (

@@ -1,7 +1,8 @@
 import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
 import { tickText } from './trend-chart.tsx'
-import { firstPens, trendCsv, valueAt, withPenToggled } from './trend-pens.ts'
+import { trendLines } from './trend-export.ts'
+import { firstPens, valueAt, withPenToggled } from './trend-pens.ts'
 
 const recorded = (name: string, dataType = 'float64') => ({
   name,
@@ -49,8 +50,7 @@ test('a pen keeps its value until the next sample, and has none after a bad one'
 })
 
 test('every sample is exported with its time in UTC', () => {
-  expect(trendCsv([series]).split('\n').slice(0, 3)).toEqual([
-    'tag,time,value',
+  expect(trendLines(series).slice(0, 2)).toEqual([
     'A,1970-01-01T00:00:01.000Z,1',
     'A,1970-01-01T00:00:02.000Z,null',
   ])

@@ -47,10 +47,3 @@ export function withPenToggled(selection: readonly string[], tag: string): strin
 export function valueAt({ ts, v }: Series, time: number): number | null {
   return v[heldIndex(ts, time)] ?? null
 }
-
-export function trendCsv(series: readonly Series[]): string {
-  const lines = series.flatMap(({ tag, ts, v }) =>
-    ts.map((time, index) => `${tag},${new Date(time).toISOString()},${v[index] ?? null}`),
-  )
-  return ['tag,time,value', ...lines].join('\n')
-}

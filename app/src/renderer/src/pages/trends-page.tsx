@@ -1,13 +1,13 @@
 import { Button, Segmented } from '@zelmora/ui'
-import { useEngineHeard } from '@zelmora/widgets'
+import { useEngine, useEngineHeard } from '@zelmora/widgets'
 import Download from 'lucide-react/icons/download'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
 import Unplug from 'lucide-react/icons/unplug'
 import { useState } from 'react'
-import { saveCsv } from '../csv-export.ts'
 import { usePoll, useRt } from '../page-context.ts'
 import { MAX_POINTS, type TimeSpan, type TrendAnswer, TrendChart } from './trend-chart.tsx'
-import { firstPens, penCandidates, penColor, trendCsv, withPenToggled } from './trend-pens.ts'
+import { exportTrend } from './trend-export.ts'
+import { firstPens, penCandidates, penColor, withPenToggled } from './trend-pens.ts'
 import './pages.css'
 import './trends.css'
 
@@ -21,9 +21,9 @@ export const RANGES = [
 ] as const
 
 const REFRESH_MS = 3000
-
 export function TrendsPage() {
   const { project } = useRt()
+  const client = useEngine()
   const [selection, setSelection] = useState(() => firstPens(project))
   const [range, setRange] = useState<(typeof RANGES)[number]['value']>('900')
   const [isPaused, setPaused] = useState(false)
@@ -32,9 +32,11 @@ export function TrendsPage() {
   const isFollowing = !isPaused && !zoom
   const isLive = isFollowing && isHeard
   const { answer } = usePoll<TrendAnswer>({
-    every: isFollowing ? REFRESH_MS : undefined,
+    every: isPaused ? undefined : REFRESH_MS,
     question: JSON.stringify([range, selection]),
-    async ask(call): Promise<TrendAnswer> {
+    follows: zoom,
+    async ask(call, last): Promise<TrendAnswer> {
+      if (zoom && last) return last
       // A pen that is added to a paused or zoomed chart needs the time that the others show.
       const to = isFollowing || !answer ? Date.now() : answer.to
       const from = to - Number(range) * 1000
@@ -42,9 +44,23 @@ export function TrendsPage() {
       return { from, to, series: selection.length > 0 ? await call('hist.query', asked) : [] }
     },
   })
+  // The extremes of a week do not tell the course of one of its hours.
+  const { answer: closer } = usePoll<TrendAnswer | undefined>({
+    every: zoom && REFRESH_MS,
+    question: JSON.stringify([zoom, selection]),
+    async ask(call, last) {
+      // What is past stays as it is: only a failure is asked again.
+      if (!zoom || last || selection.length === 0) return last
+      const asked = { tags: selection, ...zoom, maxPoints: MAX_POINTS, withEnds: true }
+      return { ...zoom, series: await call('hist.query', asked) }
+    },
+  })
+  const isCloser = zoom && closer && closer.from <= zoom.from && closer.to >= zoom.to
+  const shown = isCloser ? closer : answer
+  const isRough = zoom !== undefined && (shown?.from !== zoom.from || shown.to !== zoom.to)
 
   const candidates = penCandidates(project)
-  const series = answer?.series ?? []
+  const series = shown?.series ?? []
   const samples = series.reduce((sum, { ts }) => sum + ts.length, 0)
   const decimated = series.some(({ decimated }) => decimated) ? ' (min/max decimated)' : ''
   const labelOf = (name: string) => {
@@ -78,7 +94,7 @@ export function TrendsPage() {
           </Button>
           <Button
             disabled={series.length === 0}
-            onClick={() => saveCsv('trend-export.csv', trendCsv(series))}
+            onClick={() => client && answer && exportTrend(client, selection, answer)}
           >
             <Download aria-hidden size={16} />
             Export CSV
@@ -114,9 +130,10 @@ export function TrendsPage() {
           </ul>
         </section>
         <section className="zm-section chart">
-          {answer && (
+          {shown && (
             <TrendChart
-              answer={answer}
+              answer={shown}
+              isRough={isRough}
               zoom={zoom}
               onZoom={setZoom}
               labelOf={labelOf}

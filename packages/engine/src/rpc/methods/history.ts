@@ -30,12 +30,13 @@ export function historyMethods(parts: HistoryMethodsParts) {
       permission: 'view',
       isLong: true,
       run(session, params) {
-        const { from, to } = params
+        const { from, to, withEnds } = params
         const tags = listOf(params, 'tags').map(textOf)
         const maxPoints = numberIf(params.maxPoints) ?? DEFAULT_POINTS
         requireAtMost(MOST_SERIES, tags.length, 'tags')
         requireAtMost(MOST_POINTS, tags.length * maxPoints, 'points of all tags')
-        const query = () => parts.stores.historian.query(tags, numberOf(from), numberOf(to), maxPoints)
+        const query = () =>
+          parts.stores.historian.query(tags, numberOf(from), numberOf(to), maxPoints, withEnds === true)
         if (tags.length * maxPoints <= MANY_POINTS) return query()
         const answer = lastLarge.then(() => (parts.sessions.find(session.id) ? query() : []))
         lastLarge = answer.catch(() => {})
