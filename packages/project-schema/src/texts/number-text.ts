@@ -70,11 +70,15 @@ export function fullNumber(value: number | undefined, locale: string | undefined
   return value === undefined ? '' : ungrouped(shortFraction(value), locale)
 }
 
-/** For the values of a trend at one moment: they stay short, whatever their size. */
+/**
+ * For the values of a trend at one moment. They are short, but a meter is read in full: its last digits are what has
+ * changed.
+ */
 export function formatPenValue(value: number | null | undefined, locale: string | undefined): string {
   if (value === null || value === undefined || !Number.isFinite(value)) return '—'
   const size = Math.abs(value)
-  if (size >= 1_000_000 || (size !== 0 && size < 1e-6)) return ungrouped(value.toExponential(2), locale)
+  if (size >= 1e12 || (size !== 0 && size < 1e-6)) return ungrouped(value.toExponential(2), locale)
+  if (size >= 1_000_000) return formatNumber(locale, value)
   if (size >= 0.1 || size === 0) return formatNumber(locale, roundDecimals(value, 2))
   return ungrouped(Number(value.toPrecision(3)), locale)
 }

@@ -50,9 +50,9 @@ export function TrendsPage() {
     question: JSON.stringify([zoom, selection]),
     async ask(call, last) {
       // What is past stays as it is: only a failure is asked again.
-      if (!zoom || last || selection.length === 0) return last
+      if (!zoom || last) return last
       const asked = { tags: selection, ...zoom, maxPoints: MAX_POINTS, withEnds: true }
-      return { ...zoom, series: await call('hist.query', asked) }
+      return { ...zoom, series: selection.length > 0 ? await call('hist.query', asked) : [] }
     },
   })
   const isCloser = zoom && closer && closer.from <= zoom.from && closer.to >= zoom.to
