@@ -33,6 +33,7 @@ const station: ProjectDocument = {
         'report.run',
         'engineer',
         'user.admin',
+        'audit.view',
       ],
     },
     { id: 'shift', name: 'Shift lead', permissions: ['view', 'recipe.edit', 'recipe.load', 'report.run'] },
@@ -492,6 +493,36 @@ test('choosing what a page shows keeps its user signed in, and leaving it open d
   await expect.poll(reads).toEqual(['by somebody', 'by itself'])
   await page.getByLabel('Period').selectOption('Last hour')
   await expect.poll(reads).toEqual(['by somebody', 'by itself', 'by somebody', 'by itself'])
+})
+
+test('a list that ends at its limit does not pass for all there is', async () => {
+  const { page, engine } = await openLivePage(PAGES, station)
+  const { alarms, audit, db } = engine.parts.stores
+  const fill = (count: number) =>
+    db.transaction(() => {
+      for (let index = 0; index < count; index += 1) {
+        alarms.shelve('Well:hi', 10, 'Away for repair', 'bob')
+        audit.log({ ts: Date.now(), user: 'bob', action: 'alarm.shelve', target: 'Well:hi' })
+      }
+    })()
+  const counts = async () => {
+    await show(page, 'alarms')
+    await page.getByRole('radio', { name: 'History' }).click()
+    const events = page.getByText('event(s)')
+    await expect.poll(() => events.innerText()).toMatch(/[1-9]/)
+    const told = await events.innerText()
+    await show(page, 'audit')
+    const records = page.getByText('record(s)')
+    await expect.poll(() => records.innerText()).toMatch(/[1-9]/)
+    return [told, await records.innerText()]
+  }
+  fill(20)
+  expect(await counts()).toEqual([
+    expect.stringMatching(/^\d\d event/),
+    expect.stringMatching(/^\d\d record/),
+  ])
+  fill(1000)
+  expect(await counts()).toEqual(['the latest 1000 event(s)', 'the latest 1000 record(s)'])
 })
 
 test('a button shows that its work takes time, and takes no second press meanwhile', async () => {

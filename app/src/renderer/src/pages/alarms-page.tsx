@@ -102,7 +102,10 @@ export function History() {
     <>
       <div className="tools">
         <Select aria-label="Period" value={hours} onChange={setHours} options={PERIODS} />
-        <span className="note">{rows.length} event(s)</span>
+        <span className="note">
+          {rows.length === MAX_EVENTS && 'the latest '}
+          {rows.length} event(s)
+        </span>
         <Button onClick={() => saveCsv('alarm-history.csv', alarmHistoryCsv(rows, messageOf))}>
           <Download aria-hidden size={16} />
           Export CSV

@@ -100,7 +100,10 @@ export function AuditPage() {
         <Select aria-label="Period" value={hours} onChange={setHours} options={PERIODS} />
         <SearchField placeholder="User" value={user} onChange={setUser} />
         <SearchField placeholder="Action contains…" value={action} onChange={setAction} />
-        <span className="note">{rows.length} record(s)</span>
+        <span className="note">
+          {rows.length === MAX_ROWS && 'the latest '}
+          {rows.length} record(s)
+        </span>
       </div>
       <section className="zm-section grow">
         <LongTable
