@@ -36,7 +36,7 @@ async function desk({
       name,
       version: 3,
       ok: false,
-      fields: [{ tag: 'T1', label: 'Start', ok: false, live: 41, delta: 1, error: 'delta 1' }],
+      fields: [{ tag: 'T1', label: 'Start', ok: false, live: 39.8, delta: -0.2, error: 'delta -0.2' }],
     }),
     'recipes.save': ({ name, values, expected }) => {
       const at = stored.findIndex((one) => one.name === name)
@@ -132,7 +132,7 @@ test.each([
 test('what a comparison found is gone once the recipe is in the process', async () => {
   const { editing } = await desk()
   await editing.compare()
-  expect(editing.state.liveErrors).toEqual(['Start (T1): delta 1'])
+  expect(editing.state.liveErrors).toEqual(['Start (T1): delta -0.2'])
   await editing.load()
   expect(editing.state.liveErrors).toEqual([])
 })
@@ -305,12 +305,14 @@ test('a name that stays the same, or none, renames nothing', async () => {
   }
 })
 
-test('each fault of the live tags has a line', async () => {
+test('each fault of the live tags has a line, in the language of the page', async () => {
   const { editing, told } = await desk()
+  const german = { schemaVersion: '1.20.0', id: 'p', name: 'P', settings: { locale: 'de' } }
+  editing.showTags(Project.parse(german), [])
   await editing.compare()
   expect([editing.state.liveErrors, told]).toEqual([
-    ['Start (T1): delta 1'],
-    ['Process differs from recipe Storm: Start (T1): delta 1'],
+    ['Start (T1): delta -0,2'],
+    ['Process differs from recipe Storm: Start (T1): delta -0,2'],
   ])
   await editing.teachIn()
   expect(editing.state.liveErrors).toEqual(['Start (T1): missing', 'Stop (T2): missing'])

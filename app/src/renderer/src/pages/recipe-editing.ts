@@ -4,7 +4,7 @@ import type { Project, RecipeField, TagMeaning } from '@zelmora/project-schema'
 import { confirmDialog, toast } from '@zelmora/ui'
 import { BegunWork, changedMeaning, type EngineClient, failureOf } from '@zelmora/widgets'
 import { saveCsv } from '../csv-export.ts'
-import { type FieldTag, fieldTag, type RecipeResult, type Values } from './recipe-fields.ts'
+import { comparedFault, type FieldTag, fieldTag, type RecipeResult, type Values } from './recipe-fields.ts'
 import { DISCARD_QUESTION, saveQuestion, storedQuestion } from './recipe-questions.ts'
 import { textDialog } from './text-dialog.tsx'
 
@@ -222,8 +222,9 @@ export class RecipeEditing {
   async compare(): Promise<void> {
     await this.#withProcess('Compare', async (name, values, options) => {
       const answer = await this.#call('recipes.compare', { typeId: this.typeId, name }, options)
-      const liveErrors = answer.fields.flatMap(({ label, tag, error }) =>
-        error ? [`${label} (${tag}): ${error}`] : [],
+      const locale = this.#project?.settings.locale
+      const liveErrors = answer.fields.flatMap((field) =>
+        field.error ? [`${field.label} (${field.tag}): ${comparedFault(field, locale)}`] : [],
       )
       this.#setFor(name, { result: { kind: 'compare', answer, values }, liveErrors })
       if (answer.ok) this.#people.toast('ok', `Process matches recipe ${name}`)

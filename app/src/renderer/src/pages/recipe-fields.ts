@@ -1,5 +1,5 @@
 import { ownValue } from '@zelmora/basics'
-import type { CompareResult, RecipeLoadResult } from '@zelmora/plugin-api'
+import type { CompareField, CompareResult, RecipeLoadResult } from '@zelmora/plugin-api'
 import {
   fullNumber,
   type Project,
@@ -62,8 +62,11 @@ export function fieldOutcome(
   }
   const entry = answer.fields.find((field) => field.tag === tag)
   if (!entry) return { ok: false, text: '' }
-  const { ok, live, delta, error } = entry
-  // The engine writes numbers with a decimal point in every language.
-  if (!ok) return { ok, text: error?.replace(String(delta), ungrouped(String(delta), locale)) ?? '' }
-  return { ok, text: `live ${text(live)}` }
+  const { ok, live } = entry
+  return { ok, text: ok ? `live ${text(live)}` : comparedFault(entry, locale) }
+}
+
+/** The engine writes numbers with a decimal point in every language. */
+export function comparedFault({ delta, error = '' }: CompareField, locale: string | undefined): string {
+  return error.replace(String(delta), ungrouped(String(delta), locale))
 }
