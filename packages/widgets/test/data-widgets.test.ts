@@ -866,8 +866,11 @@ test('a press on a row that has just taken the place of another one reaches neit
   await expect.poll(() => tag('A')).toBe(true)
 })
 
-test('an export holds the present values of all rows, or there is none', async () => {
-  const { page, disconnect } = await open(tablePanel)
+test('an export holds the present values of all rows with plain numbers, or there is none', async () => {
+  const german = { ...tablePanel, settings: { ...tablePanel.settings, locale: 'de' } }
+  const { page, disconnect, engine } = await open(german)
+  engine.parts.tags.set('T.b', { v: 12_670.5, q: 'good', ts: Date.now() })
+  await expect.poll(() => page.getByLabel('T.b value').inputValue()).toBe('12670,5')
   await page.getByRole('searchbox').fill('T.')
   await page.getByRole('button', { name: 'Sort by Name' }).click()
   await page.getByRole('button', { name: 'Export CSV' }).click()
@@ -876,7 +879,7 @@ test('an export holds the present values of all rows, or there is none', async (
   const [file] = await saved()
   expect(file?.name).toMatch(/^main-card_data-\d{8}-\d{6}\.csv$/)
   expect(file?.content).toBe(
-    '\uFEFFName,Value,Units,Quality\r\nT.a,1.0,,good\r\nT.b,2.0,,good\r\nT.c,On,,good\r\nT.mode,Off,,good\r\n',
+    '\uFEFFName,Value,Units,Quality\r\nT.a,1.0,,good\r\nT.b,12670.5,,good\r\nT.c,On,,good\r\nT.mode,Off,,good\r\n',
   )
   await disconnect()
   await page.getByRole('button', { name: 'Export CSV' }).click()

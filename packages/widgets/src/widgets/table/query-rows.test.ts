@@ -99,10 +99,11 @@ test.each<[object, string, QueryState, object]>([
   expect(view(state, props, mode)).toMatchObject(shown)
 })
 
-test('rows are exported as they are shown, and without an answer the reason is told', () => {
-  const csv = (state: QueryState) =>
-    queryCsv({ mode: 'live', project, el: { props: { query: 'q' } } } as never, state, [1, 0])
-  expect(csv({ kind: 'ok', result })).toContain('line,qty\r\n,true\r\nLine2,5\r\n')
+test('rows are exported with plain numbers, and without an answer the reason is told', () => {
+  const ctx = { mode: 'live', project, el: { props: { query: 'q' } }, locale: 'de' }
+  const csv = (state: QueryState) => queryCsv(ctx as never, state, [1, 0])
+  const rows = [['Line2', 82.375], result.rows[1]!]
+  expect(csv({ kind: 'ok', result: { ...result, rows } })).toContain('line,qty\r\n,true\r\nLine2,82.375\r\n')
   expect(() => csv({ kind: 'loading' })).toThrow('Loading rows…')
   expect(() => csv({ kind: 'error', error: 'unavailable' })).toThrow('Query failed (unavailable)')
 })

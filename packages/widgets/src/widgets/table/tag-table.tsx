@@ -1,7 +1,10 @@
+import type { Vqt } from '@zelmora/plugin-api'
+import { decimalsOf } from '@zelmora/project-schema'
 import { type CSSProperties, type RefObject, useEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { useAlarms, useTagsVersion } from '../../engine/engine-hooks.ts'
 import { inParts } from '../../engine/long-lists.ts'
 import { fs } from '../../paint/text-style.ts'
+import { stateName } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { usePressing } from '../alarms/held-order.ts'
@@ -69,7 +72,7 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
     const lines = ordered.map((entry) => {
       const sample = answers ? fresh.get(entry.name) : entrySample(ctx, entry)
       const { cells } = tableRowView(entry, sample, alarms.get(entry.name), { locale, now: at.getTime() })
-      return columns.map((column) => cells[column])
+      return columns.map((column) => plainNumber(entry, column, sample) ?? cells[column])
     })
     return tableCsv(
       columns.map((column) => TABLE_COLUMNS[column]),
@@ -143,6 +146,16 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
       </table>
     </TableFrame>
   )
+}
+
+/** The number in a cell, with its decimals, as every spreadsheet reads it. */
+function plainNumber(entry: TableEntry, column: TableColumn, sample: Vqt | undefined): string | undefined {
+  const value = sortValue(entry, column, sample, undefined)
+  const { tag } = entry
+  const decimals = tag?.decimals ?? 1
+  if (typeof value !== 'number') return undefined
+  if (column === 'low' || column === 'high') return value.toFixed(decimalsOf(value, decimals))
+  return column === 'value' && stateName(value, tag) === undefined ? value.toFixed(decimals) : undefined
 }
 
 const NO_ALARMS: ReadonlyMap<string, TableAlarm> = new Map()
