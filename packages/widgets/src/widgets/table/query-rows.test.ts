@@ -171,81 +171,80 @@ test('an ended poll tells nothing more', async () => {
   expect(states).toEqual([])
 })
 
-test('another value of a parameter brings its own rows at once, and never those of the one before', async () => {
+/** A table whose query has one parameter. Its rows hold the value that they were asked for with. */
+function tableWithParameter({ refreshMs = 3_600_000, answerMs = 10 } = {}) {
   const clock = new WindowTestClock()
-  const values = new Map([['Order', { v: 1 }]])
+  const values = new Map([['P', { v: 1 }]])
   let changed = () => {}
-  let answerMs = 10
+  const table = {
+    clock,
+    answerMs,
+    /** The values that the database was asked for. */
+    asked: [] as number[],
+    shown: [] as unknown[],
+    async choose(value: number, ms: number) {
+      values.set('P', { v: value })
+      changed()
+      await clock.pass(ms)
+    },
+  }
   const call = async () => {
-    const order = values.get('Order')!.v
-    await new Promise<void>((resolve) => clock.after(answerMs, resolve))
-    return { ...result, rows: [[order]], refreshMs: 3_600_000 }
+    const value = values.get('P')!.v
+    table.asked.push(value)
+    await new Promise<void>((resolve) => clock.after(table.answerMs, resolve))
+    return { ...result, rows: [[value]], refreshMs }
   }
   const watch = (_tag: string, onChange: () => void) => {
     changed = onChange
     return () => {}
   }
-  const shown: unknown[] = []
   startQueryPoll(
-    { ...pollOf(call), client: { call, values, watch } as never, tags: ['Order'] },
-    (state) => shown.push(state.kind === 'ok' ? state.result.rows[0]![0] : state.kind),
+    { ...pollOf(call), client: { call, values, watch } as never, tags: ['P'] },
+    (state) => table.shown.push(state.kind === 'ok' ? state.result.rows[0]![0] : state.kind),
     clock,
   )
-  const choose = async (order: number, ms: number) => {
-    values.set('Order', { v: order })
-    changed()
-    await clock.pass(ms)
-  }
-  await clock.pass(10)
-  await choose(2, 10)
-  expect(shown).toEqual([1, 2])
-  answerMs = 1000
-  await choose(3, 500)
-  await choose(4, 1500)
-  expect(shown).toEqual([1, 2, 'loading', 4])
-  await choose(4, 10_000)
-  expect(shown).toHaveLength(4)
+  return table
+}
+
+test('another value of a parameter brings its own rows at once, and never those of the one before', async () => {
+  const table = tableWithParameter()
+  await table.clock.pass(10)
+  await table.choose(2, 10)
+  expect(table.shown).toEqual([1, 2])
+  table.answerMs = 1000
+  await table.choose(3, 500)
+  await table.choose(4, 1500)
+  expect(table.shown).toEqual([1, 2, 'loading', 4])
+  await table.choose(4, 10_000)
+  expect(table.shown).toHaveLength(4)
+})
+
+test('an order that is reached step by step has its own rows a second later', async () => {
+  const table = tableWithParameter()
+  for (let order = 2; order < 16; order += 1) await table.choose(order, 400)
+  await table.choose(16, 1010)
+  expect(table.shown.at(-1)).toBe(16)
 })
 
 test.each([10, 250])(
   'a parameter that never stands still neither hides the rows nor floods the database (%i ms for an answer)',
   async (answerMs) => {
-    const clock = new WindowTestClock()
-    const values = new Map([['Weight', { v: 0 }]])
-    let changed = () => {}
-    let questions = 0
-    let weighed = 0
-    const call = async () => {
-      questions += 1
-      weighed = values.get('Weight')!.v
-      await new Promise<void>((resolve) => clock.after(answerMs, resolve))
-      return { ...result, refreshMs: 60_000 }
-    }
-    const watch = (_tag: string, onChange: () => void) => {
-      changed = onChange
-      return () => {}
-    }
-    const shown: string[] = []
-    startQueryPoll(
-      { ...pollOf(call), client: { call, values, watch } as never, tags: ['Weight'] },
-      ({ kind }) => shown.push(kind),
-      clock,
-    )
+    const table = tableWithParameter({ answerMs, refreshMs: 60_000 })
+    let weight = 1
     const weigh = async (times: number) => {
       for (let time = 0; time < times; time += 1) {
-        values.set('Weight', { v: values.get('Weight')!.v + 1 })
-        changed()
-        await clock.pass(100)
+        weight += 1
+        await table.choose(weight, 100)
       }
     }
     await weigh(110)
-    questions = 0
-    shown.length = 0
+    table.asked.length = 0
+    table.shown.length = 0
     await weigh(300)
-    expect([...new Set(shown)]).toEqual(['ok'])
-    expect(shown.length).toBeGreaterThan(4)
-    expect(questions).toBeLessThan(7)
-    await clock.pass(5300)
-    expect(weighed).toBe(values.get('Weight')!.v)
+    expect(table.shown).not.toContain('loading')
+    expect(table.shown.length).toBeGreaterThan(4)
+    expect(table.asked.length).toBeLessThan(7)
+    await table.clock.pass(5300)
+    expect(table.asked.at(-1)).toBe(weight)
   },
 )

@@ -229,9 +229,11 @@ export function startQueryPoll(
   const parameters = () => JSON.stringify(tags.map((tag) => client.values.get(tag)?.v))
   let asked = parameters()
   let nextAt = Number.POSITIVE_INFINITY
-  let changedAt = Number.NEGATIVE_INFINITY
-  let changingSince = 0
-  const isRestless = () => changedAt - changingSince > RESTLESS_MS && clock.now() - changedAt < REST_MS
+  /** Until the parameters come to rest. */
+  let changingSince: number | undefined
+  let changedAt = 0
+  let cancelRest = () => {}
+  const isRestless = () => changingSince !== undefined && changedAt - changingSince > RESTLESS_MS
 
   const askIn = (ms: number) => {
     const at = clock.now() + ms
@@ -273,9 +275,17 @@ export function startQueryPoll(
   }
   const changed = () => {
     if (asked === parameters()) return
-    const now = clock.now()
-    if (now - changedAt > REST_MS) changingSince = now
-    changedAt = now
+    changedAt = clock.now()
+    changingSince ??= changedAt
+    cancelRest()
+    cancelRest = clock.after(REST_MS, () => {
+      changingSince = undefined
+      follow()
+    })
+    follow()
+  }
+  const follow = () => {
+    if (asked === parameters()) return
     if (!isRestless()) cancelLoading ??= clock.after(QUIET_MS, () => onState({ kind: 'loading' }))
     if (!isAsking) askIn(isRestless() ? USUAL_REFRESH_MS : 0)
   }
@@ -283,6 +293,7 @@ export function startQueryPoll(
   const end = () => {
     isEnded = true
     cancel()
+    cancelRest()
     cancelLoading?.()
     for (const release of releases) release()
   }
