@@ -23,7 +23,7 @@ test('an engine that failed is recovered by one action at a time, until the wind
   await page.keyboard.press('Escape')
   // The second press is not meant for the button that the first one brings.
   await screen.getByText('Start fresh').dblclick()
-  await screen.getByText('Confirm start fresh').waitFor()
+  await screen.getByText(/Users, .*the station's own recipes start empty/).waitFor()
   await screen.getByText(/2026.* · 2 KB/).click()
   await page.getByText('Starting the engine…').waitFor()
   expect(await page.evaluate(() => window.host.asked)).toEqual(['restoreBackup'])

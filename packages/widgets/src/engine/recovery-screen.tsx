@@ -120,7 +120,7 @@ function RecoveryChoices({ health, run, armed, arm }: RecoveryChoicesProps) {
           key="confirm start"
           danger
           label="Confirm start fresh"
-          explanation="Users, audit trail and alarm journal start empty. The old file is kept in the data folder."
+          explanation="Users, audit trail, alarm journal and the station's own recipes start empty. The old file is kept in the data folder."
           onClick={() => run('startFresh')}
         />
       ) : (
