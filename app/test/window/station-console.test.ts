@@ -35,20 +35,23 @@ async function openConsole(project: ProjectDocument, newer?: ProjectDocument) {
 }
 
 test('an engineer goes back to the project before, and everyone at the panel learns of it', async () => {
-  const { page, engine, card } = await openConsole(station({ name: 'Before' }), station({ name: 'After' }))
+  const { page, engine, card } = await openConsole(
+    station({ name: 'Plant', version: '2.4' }),
+    station({ name: 'Plant', version: '2.5' }),
+  )
   writeFileSync(join(engine.parts.options.dataDir, 'site.json'), '{}')
   const packages = card('Project deployment').locator('tbody tr')
   await packages.nth(1).waitFor()
-  expect(await packages.nth(0).textContent()).toMatch(/After current/)
+  expect(await packages.nth(0).textContent()).toMatch(/Plant 2\.5 current/)
   expect(await packages.getByText('Roll back').count()).toBe(1)
   await packages.getByText('Roll back').click()
-  const question = page.getByRole('dialog', { name: 'Roll back to Before?' })
+  const question = page.getByRole('dialog', { name: 'Roll back to Plant 2.4?' })
   await question.getByText('All connections keep their addresses.').waitFor()
   // Below a long list of connections, nobody would see this.
   const first = question.locator('.body > :first-child')
   expect(await first.textContent()).toBe('site.json was edited on this station. It stays as it is.')
   await question.getByText('Roll back', { exact: true }).click()
-  await page.locator('.zm-toast', { hasText: 'Rolled back' }).getByText('Before').waitFor()
+  await page.locator('.zm-toast', { hasText: 'Rolled back' }).getByText('Plant').waitFor()
   await page.getByRole('dialog', { name: 'Station console' }).waitFor({ state: 'detached' })
 })
 

@@ -135,6 +135,8 @@ export interface StoredDeployment {
   file: string
   /** The project's name; "?" when the file does not tell. */
   name: string
+  /** As the project's author gave it. */
+  version?: string | undefined
   /** Bytes. */
   size: number
   /** Milliseconds since 1970. */

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { messageOf } from '@zelmora/basics'
 import { CURRENT_DEPLOYMENT, DEPLOYMENTS_DIR, moveDurably } from '@zelmora/basics/node'
 import type { AccountCounts, RollbackInspection, RollbackResult, StoredDeployment } from '@zelmora/plugin-api'
-import { peekPackageName } from '@zelmora/project-schema'
+import { peekPackageName, peekPackageVersion } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AccountChanges } from '../accounts/accounts.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
@@ -54,7 +54,7 @@ const PACKAGE_NAME = /^[A-Za-z0-9_.-]+\.zmproj$/
 export class StoredDeployments {
   readonly #parts: StoredDeploymentsParts
   /** By file name. They are kept since a stored package never changes, and reading ten large ones takes a while. */
-  readonly #projectNames = new Map<string, string>()
+  readonly #projects = new Map<string, Pick<StoredDeployment, 'name' | 'version'>>()
   /** The older package that was loaded at the start, since the current one could not be. */
   #older: string | undefined
 
@@ -144,19 +144,22 @@ export class StoredDeployments {
       const inUse = { current: file === current, lastKnownGood: file === lastKnownGood }
       return { file, name: '?', size: found.size, ts: Math.round(found.mtimeMs), ...inUse }
     })
-    for (const entry of list) entry.name = await this.#projectName(entry.file)
+    for (const entry of list) Object.assign(entry, await this.#projectOf(entry.file))
     return list.reverse()
   }
 
-  async #projectName(file: string): Promise<string> {
-    const known = this.#projectNames.get(file)
-    if (known !== undefined) return known
+  async #projectOf(file: string): Promise<Pick<StoredDeployment, 'name' | 'version'> | undefined> {
+    const known = this.#projects.get(file)
+    if (known) return known
     // A deploy may have deleted the package meanwhile.
     const bytes = await readFile(this.#path(file)).catch(() => undefined)
-    if (!bytes) return '?'
-    const name = peekPackageName(bytes) ?? '?'
-    this.#projectNames.set(file, name)
-    return name
+    if (!bytes) return undefined
+    const project = {
+      name: peekPackageName(bytes) ?? '?',
+      version: peekPackageVersion(bytes) || undefined,
+    }
+    this.#projects.set(file, project)
+    return project
   }
 
   rollback(file: string, actor: string, options: ActivationOptions = {}): Promise<RollbackResult> {

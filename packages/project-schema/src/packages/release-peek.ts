@@ -8,6 +8,7 @@ export const RELEASE_ENTRY = 'release.json'
 const RELEASE_MAX_BYTES = 1_048_576
 
 const MANIFEST_ENTRY = 'manifest.json'
+const PROJECT_ENTRY = 'project.json'
 /** The largest manifest, which lists every file of the package. */
 const MANIFEST_MAX_BYTES = 16 * 2 ** 20
 
@@ -55,11 +56,20 @@ export function peekSecretsRelease(text: string): { projectId: string; releaseId
 
 /** The project's name as a package's manifest gives it. Nothing is verified. */
 export function peekPackageName(bytes: Uint8Array): string | null {
+  return peekText(bytes, MANIFEST_ENTRY, 'projectName')
+}
+
+/** The version that the author gave the project in a package. Nothing is verified. */
+export function peekPackageVersion(bytes: Uint8Array): string | null {
+  return peekText(bytes, PROJECT_ENTRY, 'version')
+}
+
+function peekText(bytes: Uint8Array, file: string, member: string): string | null {
   try {
-    const entry = listZip(bytes).findLast(({ name }) => name === MANIFEST_ENTRY)
+    const entry = listZip(bytes).findLast(({ name }) => name === file)
     if (!entry || entry.size > MANIFEST_MAX_BYTES) return null
-    const { projectName } = JSON.parse(new TextDecoder().decode(entry.read()))
-    return typeof projectName === 'string' ? projectName : null
+    const text = JSON.parse(new TextDecoder().decode(entry.read()))[member]
+    return typeof text === 'string' ? text : null
   } catch {
     return null
   }

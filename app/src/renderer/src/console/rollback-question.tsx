@@ -19,7 +19,7 @@ interface RollbackQuestionProps {
 
 /** Asks before a rollback. The question opens once it can tell which devices the package's project would reach. */
 export function RollbackQuestion({ deployment, onCancel, onConfirm }: RollbackQuestionProps) {
-  const { file, name, ts } = deployment
+  const { file, name, version, ts } = deployment
   const client = useEngine()
   const [inspection, setInspection] = useState<RollbackInspection>()
   const [refusal, setRefusal] = useState<string>()
@@ -33,7 +33,7 @@ export function RollbackQuestion({ deployment, onCancel, onConfirm }: RollbackQu
       className="zm-rollback"
       open
       onOpenChange={onCancel}
-      title={`Roll back to ${name}?`}
+      title={`Roll back to ${version ? `${name} ${version}` : name}?`}
       description={`Deployed ${fmtDateTime(ts)}. Its accounts and their passwords come back with it.`}
       footer={
         <>

@@ -117,7 +117,8 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
                 <FileName name={deployment.file} />
               </td>
               <td className="wrap">
-                {deployment.name} {deployment.current && <span className="zm-chip info">current</span>}
+                {deployment.name} {deployment.version}{' '}
+                {deployment.current && <span className="zm-chip info">current</span>}
               </td>
               <td>{fmtDateTime(deployment.ts)}</td>
               <td className="act">
