@@ -8,9 +8,9 @@ const MOST_OF_ALL_BYTES = 4 * MOST_UNREAD_BYTES
 const MOST_BEHIND_BYTES = 4 * MOST_UNREAD_BYTES
 /**
  * Messages go to the socket in pieces of this size: each piece that has gone shows that the client reads, however long
- * the whole message takes.
+ * the whole message takes. Behind a slow line, a piece takes some seconds.
  */
-const PIECE_BYTES = 256 * 1024
+const PIECE_BYTES = 32 * 1024
 const PATIENCE_MS = 10_000
 /** While more than this waits for a client, it has better things to do than to ask. */
 const READ_SOON_BYTES = 2 * 1024 * 1024
@@ -21,6 +21,7 @@ let waitingForAll = 0
 /** Sends a client its messages, in order, and ends its connection when they would fill the memory. */
 export class ClientOutput {
   readonly #socket: WebSocket
+  readonly #onRead: () => void
   readonly #patienceMs: number
   /** Messages that the socket has not got yet; of the first, some pieces may have gone. */
   readonly #waiting: Buffer[] = []
@@ -31,8 +32,10 @@ export class ClientOutput {
   /** Called once little waits. */
   readonly #patient: (() => void)[] = []
 
-  constructor(socket: WebSocket, patienceMs = PATIENCE_MS) {
+  /** `onRead` is called for each piece of a long message that has gone. */
+  constructor(socket: WebSocket, onRead: () => void, patienceMs = PATIENCE_MS) {
     this.#socket = socket
+    this.#onRead = onRead
     this.#patienceMs = patienceMs
     socket.once('close', () => {
       this.#count(-this.#waitingBytes)
@@ -92,6 +95,7 @@ export class ClientOutput {
     this.#socket.send(piece, { binary: false, fin }, (error) => {
       this.#pieceUnderWay = false
       this.#progressAt = performance.now()
+      this.#onRead()
       if (!error) this.#sendPiece()
       if (this.#waitingBytes <= READ_SOON_BYTES) this.#tellPatient()
     })

@@ -1,7 +1,8 @@
 import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
+import { linkTo } from '@zelmora/basics/test-support'
 import type { Permission } from '@zelmora/project-schema'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { eventually } from '../../test-support/eventually.ts'
 import type { Session, SessionHost, SessionLink } from '../sessions/session.ts'
@@ -274,6 +275,68 @@ test('a client that reads gets an answer of any size, and what comes after it', 
   const sizes = [70_000_000, 1, 0]
   for (const size of sizes) engine.links[0]!.sendText!('x'.repeat(size))
   await eventually(() => expect(lengths).toEqual(sizes))
+})
+
+/** Lets time pass in steps, between which everybody can answer. Answers the seconds until a client was ended. */
+async function secondsUntilEnded(engine: FakeEngine, step = aWhile): Promise<number> {
+  let seconds = 0
+  while (engine.detached.length === 0 && seconds < 30) {
+    seconds += 2
+    vi.advanceTimersByTime(2000)
+    await step()
+  }
+  return seconds
+}
+
+function playTime() {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+}
+
+test('a client whose cable is pulled is ended within 20 seconds, and no other', async () => {
+  playTime()
+  const engine = new FakeEngine()
+  server = await startWsServer(engine, { token: 't' })
+  const link = await linkTo({ host: '127.0.0.1', port: server.port })
+  onTestFinished(() => link.close())
+  await once(open('?token=t'), 'open')
+  await once(new WebSocket(`ws://127.0.0.1:${link.port}/?token=t`), 'open')
+  expect(await secondsUntilEnded(engine)).toBe(30)
+  link.silent = true
+  // After ten seconds without a network, what was lost may need some more to be repeated.
+  const seconds = await secondsUntilEnded(engine)
+  expect([seconds > 15, seconds <= 20]).toEqual([true, true])
+  expect(engine.detached).toEqual([engine.links[1]])
+})
+
+test('a client that waits for answers to long requests is not ended for its silence', async () => {
+  playTime()
+  const engine = new FakeEngine()
+  server = await startWsServer(engine, { token: 't' })
+  const client = open('?token=t')
+  await once(client, 'open')
+  for (let sent = 0; sent < 3; sent += 1) {
+    client.send(JSON.stringify({ id: sent, method: 'slow', params: 'x'.repeat(7_000_000) }))
+  }
+  expect(await secondsUntilEnded(engine)).toBe(30)
+})
+
+test('a client that takes long to read an answer is not ended, though it can answer nothing before its end', async () => {
+  playTime()
+  const engine = new FakeEngine()
+  server = await startWsServer(engine, { token: 't' })
+  const client = new WebSocket(`ws://127.0.0.1:${server.port}/?token=t`, { autoPong: false })
+  await once(client, 'open')
+  const connection = (client as unknown as { _socket: Socket })._socket
+  client.pause()
+  engine.links[0]!.sendText!('x'.repeat(60_000_000))
+  const readSome = async () => {
+    const enough = connection.bytesRead + 3_000_000
+    client.resume()
+    while (connection.bytesRead < enough) await once(connection, 'data')
+    client.pause()
+  }
+  expect(await secondsUntilEnded(engine, readSome)).toBe(30)
 })
 
 test('stops although a client is connected and another never finished its request', async () => {

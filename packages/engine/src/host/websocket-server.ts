@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo, Socket } from 'node:net'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { SilenceWatch } from '@zelmora/basics'
 import type { RpcRequest } from '@zelmora/plugin-api'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { isRequest, type SessionHost } from '../sessions/session.ts'
@@ -27,6 +28,11 @@ const TOO_LONG = 1009
 const TOO_LONG_REASON = 'Message too long for the rights on this connection: sign in first'
 /** A client that was turned away has so long to close its end of the connection. */
 const FAREWELL_MS = 500
+/**
+ * A client has so much longer than a process of this machine to answer: a network that was away for some seconds repeats
+ * what was lost only after pauses that have grown meanwhile.
+ */
+const NETWORK_MS = 7000
 
 interface ServedEngine extends SessionHost {
   /** Whether the station is empty: whoever comes first may then deploy. */
@@ -152,7 +158,15 @@ function serve(
   encode: Encode,
   patienceMs: number | undefined,
 ): void {
-  const output = new ClientOutput(socket, patienceMs)
+  // Where a cable is pulled, the system waits for a quarter of an hour, and what the client has switched on stays on.
+  const silence = new SilenceWatch({
+    ask: () => socket.ping(),
+    isExcused: () => socket.isPaused,
+    hung: () => socket.terminate(),
+  })
+  const heard = () => silence.heard(NETWORK_MS)
+  heard()
+  const output = new ClientOutput(socket, heard, patienceMs)
   const sendText = (text: string) => output.send(encode(text))
   const station = connection.remoteAddress || 'ws'
   const session = engine.attach({
@@ -179,7 +193,10 @@ function serve(
     else if (incomplete + unanswered > 1) socket.pause()
     else if (socket.isPaused) socket.resume()
   }
-  connection.on('data', limitReading)
+  connection.on('data', () => {
+    heard()
+    limitReading()
+  })
   // A client may send nothing but these for weeks.
   for (const event of ['ping', 'pong'] as const) {
     socket.on(event, (data) => {
@@ -205,7 +222,10 @@ function serve(
     unanswered -= share
     limitReading()
   })
-  socket.on('close', () => engine.detach(session))
+  socket.on('close', () => {
+    silence.end()
+    engine.detach(session)
+  })
 }
 
 function parseRequest(text: string): RpcRequest | undefined {
