@@ -1,3 +1,12 @@
+/**
+ * What happens to scripts when their project ends, by a deploy or a stop:
+ *
+ * - A script that controls something without end begins anew with the next project, and leaves its outputs as they are.
+ * - What any other script has on at that moment goes off at once, unless somebody has set it since.
+ * - An alarm names each script that had something on, since nobody does the rest of its work. There is none for scripts
+ *   that run at the start or at intervals.
+ */
+
 import { within } from '@zelmora/basics'
 import type { Project, Script } from '@zelmora/project-schema'
 import { RpcError } from '../base/errors.ts'
@@ -35,13 +44,6 @@ interface RepeatedRun extends TriggeringChange {
 const LONGEST_WAIT_MS = 5000
 
 /**
- * What happens to scripts when their project ends, by a deploy or a stop:
- *
- * - A script that controls something without end begins anew with the next project, and leaves its outputs as they are.
- * - What any other script has on at that moment goes off at once, unless somebody has set it since.
- * - An alarm names each script that had something on, since nobody does the rest of its work. There is none for scripts
- *   that run at the start or at intervals.
- *
  * Answers the runs to begin anew for tags that still have their values, and a promise for the moment when all is off.
  */
 export function endScripts(

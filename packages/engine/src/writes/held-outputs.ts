@@ -1,3 +1,14 @@
+/**
+ * Here is decided that an output goes off, whoever has switched it on:
+ *
+ * - One that an operator holds goes back to its safe value when it is let go, and a pulse after its time. Both do so, too,
+ *   when the client, the user or the project is gone.
+ * - What a button or a screen sets back by itself (`element-endings.ts`, `ending-scripts.ts`) and what a script has on
+ *   when its project ends (`scripts/project-end.ts`) is written here like any other "off".
+ * - An "off" that its device has not taken is written again until it has, or until somebody has set the output since. If
+ *   that takes long, an alarm names the output.
+ */
+
 import { randomUUID } from 'node:crypto'
 import { messageOf } from '@zelmora/basics'
 import type { OpenHold, ReleaseReason, TagValue } from '@zelmora/plugin-api'
@@ -48,16 +59,7 @@ interface FollowedWrite {
   isOver: boolean
 }
 
-/**
- * Here is decided that an output goes off, whoever has switched it on:
- *
- * - One that an operator holds goes back to its safe value when it is let go, and a pulse after its time. Both do so, too,
- *   when the client, the user or the project is gone.
- * - What a button or a screen sets back by itself (`element-endings.ts`, `ending-scripts.ts`) and what a script has on
- *   when its project ends (`scripts/project-end.ts`) is written here like any other "off".
- * - An "off" that its device has not taken is written again until it has, or until somebody has set the output since. If
- *   that takes long, an alarm names the output.
- */
+/** Owns the holds and the pulses of all clients, and every "off" that its device has yet to take. */
 export class HeldOutputs {
   readonly #parts: HeldOutputsParts
   readonly #active = new Map<string, Hold>()
