@@ -28,7 +28,6 @@ export function openParentPort(): ParentPort | undefined {
     if (process.connected) process.send?.(message, undefined, undefined, () => {})
   }
   const ports = new Map<number, Port>()
-  const parts = new Map<number, Uint8Array[]>()
   const listeners: ((message: { data: never; ports: ChildPort[] }) => void)[] = []
   const deliver = (data: unknown, transferred: ChildPort[]) => {
     for (const listener of listeners) listener({ data: data as never, ports: transferred })
@@ -37,10 +36,7 @@ export function openParentPort(): ParentPort | undefined {
   process.on('message', (message: MessageToChild) => {
     switch (message.type) {
       case 'message':
-        deliver(joinBytes(message.data, parts), [])
-        break
-      case 'part':
-        parts.set(message.id, [...(parts.get(message.id) ?? []), message.bytes])
+        deliver(message.data, [])
         break
       case 'port': {
         const port = new Port(message.link, send, () => ports.delete(message.link))
@@ -119,17 +115,4 @@ class Port implements ChildPort {
     if (this.#early) this.#early.push(data)
     else for (const listener of this.#messageListeners) listener({ data })
   }
-}
-
-/** Puts the bytes that came ahead in parts back where the message had them. */
-function joinBytes(value: unknown, parts: Map<number, Uint8Array[]>): unknown {
-  if (typeof value !== 'object' || value === null || value instanceof Uint8Array) return value
-  if ('$parts' in value) {
-    const id = Number(value.$parts)
-    const bytes = Buffer.concat(parts.get(id) ?? [])
-    parts.delete(id)
-    return bytes
-  }
-  if (parts.size === 0 || Array.isArray(value)) return value
-  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, joinBytes(member, parts)]))
 }

@@ -1,11 +1,7 @@
 /** Messages between the main process and a child of the platform. */
 
 export type MessageToChild =
-  | { type: 'message'; data: unknown }
-  /** Bytes that a later message names as `{ $parts: id }`. */
-  | { type: 'part'; id: number; bytes: Uint8Array }
-  | { type: 'port'; link: number; data: unknown }
-  | PortMessage
+  { type: 'message'; data: unknown } | { type: 'port'; link: number; data: unknown } | PortMessage
 
 export type MessageFromChild = { type: 'message'; data: unknown } | PortMessage
 

@@ -3,17 +3,10 @@ import { EventEmitter } from 'node:events'
 import type { ForkOptions, UtilityProcess } from '../platform.ts'
 import type { MessageFromChild, MessageToChild } from './child-messages.ts'
 
-/**
- * Longer bytes are sent ahead of their message, in parts of this size: as a whole, they would hold up all other
- * messages.
- */
-const PART_BYTES = 2 ** 20
-
-/** A Node process with a channel that carries messages, bytes of any length and the frames of ports. */
+/** A Node process with a channel that carries messages, which may hold bytes, and the frames of ports. */
 export class ForkedProcess implements UtilityProcess {
   readonly #child: ChildProcess
   readonly #events = new EventEmitter()
-  #lastId = 0
 
   constructor(script: string, { name, env }: ForkOptions) {
     this.#child = fork(script, [], {
@@ -42,7 +35,7 @@ export class ForkedProcess implements UtilityProcess {
   }
 
   post(message: object): void {
-    void this.#post(message)
+    this.send({ type: 'message', data: message })
   }
 
   /** Sends one of the platform's own messages. */
@@ -52,36 +45,5 @@ export class ForkedProcess implements UtilityProcess {
 
   kill(): void {
     this.#child.kill('SIGKILL')
-  }
-
-  async #post(message: object): Promise<void> {
-    const long: [number, Uint8Array][] = []
-    const data = this.#cutOut(message, long)
-    for (const [id, bytes] of long) {
-      for (let start = 0; start < bytes.length; start += PART_BYTES) {
-        await this.#sendPart(id, bytes.subarray(start, start + PART_BYTES))
-      }
-    }
-    this.send({ type: 'message', data })
-  }
-
-  #sendPart(id: number, bytes: Uint8Array): Promise<void> {
-    return new Promise((resolve) => {
-      if (this.#child.connected) this.#child.send({ type: 'part', id, bytes }, () => resolve())
-      else resolve()
-    })
-  }
-
-  #cutOut(value: unknown, long: [number, Uint8Array][]): unknown {
-    if (value instanceof Uint8Array) {
-      if (value.length <= PART_BYTES) return value
-      this.#lastId += 1
-      long.push([this.#lastId, value])
-      return { $parts: this.#lastId }
-    }
-    if (typeof value !== 'object' || value === null || Array.isArray(value)) return value
-    return Object.fromEntries(
-      Object.entries(value).map(([name, member]) => [name, this.#cutOut(member, long)]),
-    )
   }
 }
