@@ -73,6 +73,9 @@ test('a window outlives its engine and its page, and closing it ends everything'
   app.kill('Zelmora Engine', 'SIGSTOP')
   await title('connected, restarts: 2')
 
+  // A page that has crashed comes back at once. One that crashes again gives way to the diagnostics.
+  app.kill('--type=renderer')
+  await title('connected, restarts: 0')
   app.kill('--type=renderer')
   await title('Zelmora Runtime — diagnostics')
   await eventually(() => {

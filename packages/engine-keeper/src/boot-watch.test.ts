@@ -89,6 +89,24 @@ test('a page that did not start is loaded again by itself, with a pause, until i
   expect(window.pages).toHaveLength(4)
 })
 
+test('a page that had started is loaded again at once after a crash, but not twice within a minute', async () => {
+  const crashAfter = async (ms: number) => {
+    booted.add(3)
+    await vi.advanceTimersByTimeAsync(ms)
+    window.emit('crashed', 'crashed', 5)
+    await vi.advanceTimersByTimeAsync(0)
+    return window.pages.at(-1)
+  }
+  window.emit('load-start', ADDRESS)
+  expect(await crashAfter(20_000)).toBe(ADDRESS)
+  expect(log.at(-1)).toBe('error renderer: the window process stopped (crashed, exit code 5)')
+  expect(await crashAfter(59_000)).toContain('the window process stopped')
+  // The page that the diagnostics have made room for.
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await crashAfter(1000)).toBe(ADDRESS)
+  expect(window.pages).toHaveLength(4)
+})
+
 test('diagnostics that crash themselves are shown again', async () => {
   window.emit('load-start', ADDRESS)
   window.emit('crashed', 'oom', 9)

@@ -5,7 +5,8 @@ import type { EngineHost } from './engine-host.ts'
 
 const DEFAULT_BOOT_TIMEOUT_MS = 10_000
 /**
- * The diagnostics page stands for so long, until the application is loaded again: long enough to read what went wrong.
+ * The diagnostics page stands for so long, until the application is loaded again: long enough to read what went wrong. A
+ * page that crashes twice within this time would do so again and again.
  */
 const NEXT_TRY_MS = 60_000
 const RECOVERY_ACTIONS: readonly unknown[] = [
@@ -61,8 +62,9 @@ interface BootWatchOptions {
 }
 
 /**
- * Shows what went wrong in place of a page that does not start, crashes or cannot be loaded. After a while the page is
- * loaded again, since nobody may be there to ask for it.
+ * Loads a page again that had started and has crashed: operators need its buttons. Shows what went wrong in place of a
+ * page that does not start, crashes again or cannot be loaded, and tries anew after a while, since nobody may be there to
+ * ask for it.
  */
 export function watchRendererBoot(
   window: AppWindow,
@@ -71,6 +73,12 @@ export function watchRendererBoot(
 ): void {
   let diagnosing = false
   let limit: NodeJS.Timeout | undefined
+  /** When a crashed page was last loaded again at once, by the monotonic clock. */
+  let reloadedAt = Number.NEGATIVE_INFINITY
+
+  function log(reason: string): void {
+    host.logLine('error', `renderer: ${reason}`)
+  }
 
   async function load(url: string): Promise<void> {
     await window.load(url).catch(() => {
@@ -82,7 +90,7 @@ export function watchRendererBoot(
     if (diagnosing || window.destroyed) return
     diagnosing = true
     clearTimeout(limit)
-    host.logLine('error', `renderer: ${reason}`)
+    log(reason)
     const engine = await host.status()
     const page = diagnosticsHtml({
       appName,
@@ -112,8 +120,14 @@ export function watchRendererBoot(
     }, timeoutMs)
     limit.unref()
   })
-  window.on('crashed', (reason, code) => {
-    void diagnose(`the window process stopped (${reason}, exit code ${code})`)
+  window.on('crashed', (word, code) => {
+    const reason = `the window process stopped (${word}, exit code ${code})`
+    const hadStarted = booted.delete(window.id)
+    const now = performance.now()
+    if (!hadStarted || now - reloadedAt < NEXT_TRY_MS) return void diagnose(reason)
+    reloadedAt = now
+    log(reason)
+    void load(address)
   })
   window.on('load-failed', (text, code, url) => {
     if (!url.startsWith('data:')) void diagnose(`the window failed to load (${text}, ${code})`)
