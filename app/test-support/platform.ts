@@ -84,8 +84,9 @@ export class StandInPlatform {
     return releaseId
   }
 
-  withdraw(): void {
-    this.#published = undefined
+  /** Offers an earlier release again; `undefined` stands for none. */
+  offer(releaseId: string | undefined): void {
+    this.#published = this.#releases.get(releaseId ?? '')
   }
 
   checkSealKey(yes: boolean): void {

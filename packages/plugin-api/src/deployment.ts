@@ -91,6 +91,8 @@ export interface KitInspection {
    * station is empty and has none.
    */
   ownSite?: string | null | undefined
+  /** What somebody has done to this station's site file by hand, which the kit's would replace. */
+  siteChange?: SiteFileChange | undefined
   secrets: SecretsVerdict | null
   /** "file": a passwords file that came beside the kit, which is used in place of the kit's own. */
   secretsSource: 'file' | 'kit' | null

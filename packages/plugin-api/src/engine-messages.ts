@@ -1,5 +1,5 @@
 import type { Permission, RuntimePolicyInput } from '@zelmora/project-schema'
-import type { DeployResult, KitInspection } from './deployment.ts'
+import type { DeployResult, Inspect, KitInspection } from './deployment.ts'
 import type { Restored } from './engine-health.ts'
 import type { HostDataKey, SealIdentity } from './keys.ts'
 import type { LogLevel } from './station.ts'
@@ -38,7 +38,9 @@ export interface HostCalls {
     comment?: string | undefined
     /** Deploys only while the station has neither a project nor an account. */
     requireFresh?: boolean | undefined
-  }): Pick<DeployResult, 'release' | 'site' | 'secrets'>
+    /** Deploys only while this deployment runs; `null` stands for none. */
+    replaces?: string | null | undefined
+  }): Pick<DeployResult, 'file' | 'release' | 'site' | 'secrets'>
   /** For how many ms the engine may be busy with one thing and answer nothing. Without end while it is debugged. */
   longestWork(): number
   stationIdentity(): SealIdentity
@@ -50,8 +52,9 @@ export interface HostCalls {
 /** A deploy kit as the main process needs to know it. */
 export type KitVerdict = Pick<
   KitInspection,
-  'ok' | 'reason' | 'version' | 'created' | 'stations' | 'secrets' | 'secretsSource'
->
+  'ok' | 'reason' | 'version' | 'created' | 'stations' | 'secrets' | 'secretsSource' | 'siteChange'
+> &
+  Pick<Inspect, 'replaces'>
 
 /** Fails with the code of a refusal, or "engine_stopped". */
 export type HostCall = <Name extends keyof HostCalls>(

@@ -174,11 +174,14 @@ export class PairedStation {
   /** The release that the platform wants on this station, if it has changed since the answer with this `etag`. */
   async desired(
     etag: string | undefined,
-  ): Promise<'unknown station' | 'unchanged' | { release: DesiredRelease; etag: string | undefined }> {
+  ): Promise<
+    'unknown station' | 'unchanged' | 'nothing' | { release: DesiredRelease; etag: string | undefined }
+  > {
     const headers: Record<string, string> = etag ? { 'if-none-match': etag } : {}
     const answer = await this.#request('GET', '/api/v1/stations/me/desired', { headers })
     if (answer.status === 401) return 'unknown station'
-    if (answer.status === 204 || answer.status === 304) return 'unchanged'
+    if (answer.status === 304) return 'unchanged'
+    if (answer.status === 204) return 'nothing'
     if (answer.status !== 200) throw refusalOf(answer)
     return { release: parsed(DesiredRelease, answer), etag: answer.headers.get('etag') ?? undefined }
   }
@@ -208,14 +211,19 @@ export class PairedStation {
     return { passwords: 'sealed', text: answer.body.toString('utf8') }
   }
 
-  /** Reports the station's state. It is only displayed on the platform, so that a failure does not count. */
-  async report(status: Record<string, string>): Promise<void> {
+  /** Reports the station's state, and answers whether the platform got it. */
+  async report(status: Record<string, string>): Promise<boolean> {
     const request = this.#platform.request('POST', '/api/v1/stations/me/status', {
       token: this.#token,
       json: status,
       signal: this.#end.signal,
     })
-    await this.during(request.catch(() => {}))
+    return this.during(
+      request.then(
+        ({ status }) => status < 500,
+        () => false,
+      ),
+    )
   }
 
   /** Tells the platform to end the pairing, also after it has ended here. */

@@ -131,6 +131,7 @@ describe('a scheduled release', () => {
   beforeEach(async () => {
     station.policy = { remoteDeploy: 'window', deployWindow: '22:00-02:00' }
     station.deployed = 'five.zmproj'
+    await poll()
     publish()
     await poll()
     station.now = new Date('2026-10-11T23:00:00')

@@ -1,25 +1,26 @@
 import type { EngineHost } from '@zelmora/engine-keeper'
+import type { KitVerdict } from '@zelmora/plugin-api'
 import type { RuntimePolicyResult } from '@zelmora/project-schema'
 import { KIT_MAX_BYTES } from '../../shared/package-files.ts'
 import { inTimeWindow } from '../time-window.ts'
 import type { DesiredRelease, PairedStation, Passwords } from './platform-api.ts'
 import {
-  ANOTHER_PROJECT,
   forSite,
   type Installation,
   NO_RELEASE,
   type Outcome,
   ReleaseInstaller,
-  stationIn,
   warningOf,
 } from './release-installer.ts'
-import type { RemoteRecord, StoredRelease } from './remote-record.ts'
-import { StoredKit, sha256Of } from './stored-kit.ts'
+import type { RemoteRecord, Report, StoredRelease } from './remote-record.ts'
+import { type Kit, StoredKit, sha256Of } from './stored-kit.ts'
 
 const FIRST_RELEASE_UNCHECKED =
   "Confirm this station's seal key in Account, Stations to install it automatically, or install it here."
 const FIRST_RELEASE_COMMENT = 'First remote release on an empty station, installed without confirmation'
 const WRONG_HASH = 'Downloaded kit does not match the release (hash)'
+const LOOK_FIRST = 'Look at what this release would change, then install it.'
+const KIT_MISSING = 'The downloaded kit is missing; it will be fetched again'
 const PASSWORDS_DO_NOT_OPEN = 'the connection passwords do not open on this station'
 
 /** After so many failed installations in a row, a release no longer interrupts the plant by itself. */
@@ -50,7 +51,6 @@ export class ReleaseFlow {
     this.#installer = new ReleaseInstaller({
       ...options,
       record,
-      kit: this.#kit,
       report: (...report) => this.#report(...report),
     })
   }
@@ -61,11 +61,13 @@ export class ReleaseFlow {
   }
 
   /**
-   * Whether a first release waits for the confirmation of the seal key, which the platform may have given meanwhile.
+   * Whether a release waits that is to be had with its passwords, or without anybody's help, once the platform's owner
+   * has confirmed the seal key.
    */
   get awaitsSealKey(): boolean {
     const { release } = this.#record.data
-    return release?.firstRelease === true && release.state === 'awaiting-confirmation'
+    const isWaiting = release?.state === 'awaiting-confirmation' || release?.state === 'scheduled'
+    return isWaiting && (release.firstRelease === true || release.passwords === 'unchecked')
   }
 
   /** The release that no longer installs by itself, since it failed too often. */
@@ -78,20 +80,30 @@ export class ReleaseFlow {
    * Forgets the installed release on a station that has lost its project, so that it gets that again. Such a station
    * may still have accounts, as in a backup from before the project.
    */
-  async forgetLost(): Promise<void> {
-    const { engine, log } = this.#options
+  forgetLost(): void {
     if (this.#record.data.installedReleaseId === undefined || this.isInstalling) return
-    const state = await engine.call('stationState').catch(() => undefined)
-    if (!state || state.deployed) return
-    log('info', 'remote publish: the station has lost its project; its release is offered again')
+    this.#options.log(
+      'info',
+      'remote publish: the station has lost its project; its release is offered again',
+    )
     const { release } = this.#record.data
     const isBad = release?.state === 'refused' || release?.state === 'failed'
     this.#record.change({
       installedReleaseId: undefined,
       installedSite: undefined,
       etag: undefined,
-      release: isBad ? { ...release, replaces: undefined } : undefined,
+      release: isBad ? release : undefined,
     })
+  }
+
+  /** Drops a release that waits here, unless it is the one that the platform offers now. */
+  async dropWithdrawn(desired: DesiredRelease | undefined): Promise<void> {
+    const { release } = this.#record.data
+    if (!release || release.state === 'installed' || release.state === 'refused' || this.isInstalling) return
+    if (desired && isSameKit(release, desired)) return
+    this.#options.log('info', `remote publish: release ${release.version} is no longer offered`)
+    this.#record.change({ release: undefined, etag: undefined })
+    await this.#kit.clearUp(this.#options.log)
   }
 
   /**
@@ -108,15 +120,21 @@ export class ReleaseFlow {
       case 'failed':
         return this.gaveUp && this.#kit.has(release)
       case 'scheduled':
-        return this.#kit.has(release)
       case 'awaiting-confirmation':
-        return this.#kit.has(release) && !(release.firstRelease && desired.stationChecked)
+        return this.#kit.has(release) && !(this.awaitsSealKey && desired.stationChecked)
       default:
         return true
     }
   }
 
-  async receive(station: PairedStation, desired: DesiredRelease): Promise<void> {
+  /** `seen`: what the platform knows to run here. */
+  async receive(
+    station: PairedStation,
+    desired: DesiredRelease,
+    seen: string | null | undefined,
+  ): Promise<void> {
+    // Without an engine, a kit is of no use.
+    await station.during(this.#options.engine.call('stationState'))
     const { releaseId, version, project, notes, sha256, site, size } = desired
     const { release: last } = this.#record.data
     const before = last && isSameKit(last, desired) ? last : undefined
@@ -125,8 +143,7 @@ export class ReleaseFlow {
       at: this.#options.now().toISOString(),
       state: 'downloading',
       failedInstalls: before?.failedInstalls,
-      // Noted before the download, which may take long enough for somebody to deploy a newer project.
-      replaces: before?.replaces === undefined ? await this.#installer.deployed(station) : before.replaces,
+      replaces: before?.replaces === undefined ? seen : before.replaces,
     }
     this.#setRelease(offered)
     const bytes = await station.kit(desired.kitUrl, Math.min(size || KIT_MAX_BYTES, KIT_MAX_BYTES))
@@ -138,11 +155,27 @@ export class ReleaseFlow {
       ? await station.passwords(desired.secrets)
       : { passwords: 'none' }
 
+    // The download may have taken long enough for somebody to replace a faulty release.
+    const offer = await station.desired(undefined)
+    await this.dropWithdrawn(typeof offer === 'string' ? undefined : offer.release)
+    if (!this.#record.data.release) return
+
     // Stored before the engine sees it, so that "Install now" also finds one that has ended the engine too often.
-    await station.during(this.#kit.store(offered, { bytes, secrets }))
-    const verdict = await this.#installer.inspect(station, { ...offered, passwords }, { bytes, secrets })
-    const { created, secrets: opening, stations } = verdict
-    const received: StoredRelease = { ...offered, passwords, created }
+    const kit = { bytes, secrets }
+    await station.during(this.#kit.store(offered, kit))
+    await this.#decide(station, { ...offered, passwords }, kit, desired.stationChecked === true)
+  }
+
+  /** Looks at what a release would change here now, and installs it, refuses it or lets it wait. */
+  async #decide(
+    station: PairedStation,
+    offered: StoredRelease,
+    kit: Kit,
+    stationChecked = false,
+  ): Promise<void> {
+    const verdict = await this.#installer.inspect(station, offered, kit)
+    const { created, replaces: comparedWith, secrets: opening, stations } = verdict
+    const received: StoredRelease = { ...offered, created, comparedWith }
     if (!verdict.ok) {
       const { reason } = verdict
       return this.#refuse(
@@ -152,7 +185,8 @@ export class ReleaseFlow {
         reason || 'verification failed',
       )
     }
-    const own = stationIn(verdict, site)
+    const { site } = offered
+    const own = stations.find((one) => one.site === site || one.path === site)
     if (stations.length > 0 && !own) {
       const message = `Station ${site || '(none)'} is not in this kit`
       return this.#refuse(station, received, message, 'station not in kit')
@@ -168,12 +202,16 @@ export class ReleaseFlow {
     }
     if (!(await station.during(this.#options.stationFresh()))) {
       this.#logReceived(release, `policy ${this.#options.policy().remoteDeploy}`)
-      return this.#followPolicy(station, release)
+      return this.#followPolicy(station, release, kit, changeByHand(release, verdict))
     }
     this.#logReceived(release, 'first release on an empty station')
-    if (desired.stationChecked) {
+    if (stationChecked) {
       const actor = 'remote (first release)'
-      await this.#install(station, release, { actor, requireFresh: true, comment: FIRST_RELEASE_COMMENT })
+      await this.#install(station, release, kit, {
+        actor,
+        requireFresh: true,
+        comment: FIRST_RELEASE_COMMENT,
+      })
       return
     }
     this.#setRelease({
@@ -196,7 +234,8 @@ export class ReleaseFlow {
     if (release?.state !== 'scheduled' || this.isInstalling) return
     const { deployWindow, remoteDeploy } = this.#options.policy()
     const waits = remoteDeploy === 'window' && !this.#isDue(release)
-    if (!waits || release.message !== scheduledFor(deployWindow)) await this.#followPolicy(station, release)
+    if (waits && release.message === scheduledFor(deployWindow)) return
+    await this.#decide(station, release, await this.#storedKit(station, release))
   }
 
   #isDue(release: StoredRelease): boolean {
@@ -211,42 +250,64 @@ export class ReleaseFlow {
       ['awaiting-confirmation', 'scheduled', 'failed'].includes(release.state) &&
       !this.isInstalling
     if (!station || !isWaiting) throw new Error(NO_RELEASE)
+    const kit = await this.#storedKit(station, release)
     const installation =
       by === 'engineer'
         ? { actor: 'engineer (station)' }
         : { actor: 'first-use (station)', requireFresh: true }
-    const outcome = await this.#install(station, release, installation)
-    if (outcome === 'compared anew') throw new Error(ANOTHER_PROJECT)
+    const outcome = await this.#install(station, release, kit, installation)
+    if (outcome === 'changed' && this.#record.data.release?.state !== 'installed') {
+      throw new Error(`Another deployment runs here than a moment ago. ${LOOK_FIRST}`)
+    }
   }
 
-  /** Installs a release. It goes on with this one, whatever the platform offers meanwhile. */
+  async #storedKit(station: PairedStation, release: StoredRelease): Promise<Kit> {
+    const kit = await station.during(this.#kit.read(release))
+    if (kit) return kit
+    this.#record.change({ etag: undefined })
+    throw new Error(KIT_MISSING)
+  }
+
+  /** Where the station is no longer as it was when the release was looked at, that is done anew. */
   async #install(
     station: PairedStation,
     release: StoredRelease,
+    kit: Kit,
     installation: Installation,
   ): Promise<Outcome> {
-    const outcome = await this.#installer.install(station, release, installation)
-    if (outcome !== 'no longer empty') return outcome
-    const { version } = release
-    const reason = `release ${version} was not installed as the first release (the station is no longer empty)`
-    this.#options.log('info', `remote publish: ${reason}`)
-    await this.#followPolicy(station, { ...release, firstRelease: undefined, message: undefined })
+    const { log } = this.#options
+    const outcome = await this.#installer.install(station, release, kit, installation)
+    if (outcome === 'installed') {
+      await station.during(this.#kit.clearUp(log))
+      return outcome
+    }
+    if (outcome === 'no longer empty') {
+      const reason = `release ${release.version} was not installed as the first release (the station is no longer empty)`
+      log('info', `remote publish: ${reason}`)
+    }
+    await this.#decide(station, { ...release, firstRelease: undefined, message: undefined }, kit)
     return outcome
   }
 
-  async #followPolicy(station: PairedStation, release: StoredRelease): Promise<void> {
+  /** `change`: what somebody has changed here that the platform does not know of. An engineer then decides. */
+  async #followPolicy(
+    station: PairedStation,
+    release: StoredRelease,
+    kit: Kit,
+    change: string | undefined,
+  ): Promise<void> {
     const { deployWindow, remoteDeploy } = this.#options.policy()
-    if (remoteDeploy === 'auto') {
-      await this.#install(station, release, { actor: 'remote (auto)' })
+    if (remoteDeploy === 'auto' && change === undefined) {
+      await this.#install(station, release, kit, { actor: 'remote (auto)' })
       return
     }
-    if (remoteDeploy !== 'window') {
-      const message = warningOf(release) ?? 'An engineer confirms the install on this station'
+    if (remoteDeploy !== 'window' || change !== undefined) {
+      const message = change ?? warningOf(release) ?? 'An engineer confirms the install on this station'
       this.#setRelease({ ...release, state: 'awaiting-confirmation', message })
-      return this.#report(station, release, 'awaiting-confirmation')
+      return this.#report(station, release, 'awaiting-confirmation', change)
     }
     if (this.#isDue(release)) {
-      await this.#install(station, release, { actor: `remote (window ${deployWindow})` })
+      await this.#install(station, release, kit, { actor: `remote (window ${deployWindow})` })
       return
     }
     this.#setRelease({ ...release, state: 'scheduled', message: scheduledFor(deployWindow) })
@@ -269,8 +330,19 @@ export class ReleaseFlow {
   }
 
   #report(station: PairedStation, release: StoredRelease, state: string, message = ''): Promise<void> {
+    return this.#send(station, { state, message, appliedReleaseId: release.releaseId })
+  }
+
+  /** Repeats the last report where the platform did not get it. */
+  async repeatReport(station: PairedStation): Promise<void> {
+    const { unreported } = this.#record.data
+    if (unreported) await this.#send(station, unreported)
+  }
+
+  async #send(station: PairedStation, report: Report): Promise<void> {
     const { appVersion, os } = this.#options
-    return station.report({ state, message, appliedReleaseId: release.releaseId, appVersion, os })
+    const unreported = (await station.report({ ...report, appVersion, os })) ? undefined : report
+    if (unreported !== this.#record.data.unreported) this.#record.note({ unreported })
   }
 
   #logReceived(release: StoredRelease, circumstance: string): void {
@@ -281,6 +353,19 @@ export class ReleaseFlow {
 
 function scheduledFor(deployWindow: string): string {
   return `Installs in ${deployWindow || '(no window set)'}`
+}
+
+/**
+ * A release installs by itself only over what the platform has last seen here. Answers what somebody has changed since.
+ */
+function changeByHand({ replaces, siteValues = [] }: StoredRelease, verdict: KitVerdict): string | undefined {
+  const isKnown = verdict.replaces === null || replaces === undefined || verdict.replaces === replaces
+  if (!isKnown) return `Another deployment runs here than the platform knows of. ${LOOK_FIRST}`
+  const replaced = siteValues.filter(({ from }) => from !== undefined)
+  const name = replaced.find((value) => value.name === 'site')
+  if (name) return `This station is "${name.from}", and the release is for another one. ${LOOK_FIRST}`
+  if (!verdict.siteChange || replaced.length === 0) return undefined
+  return `The site file was changed here by hand. ${LOOK_FIRST}`
 }
 
 function isSameSite(site: string | null | undefined, other: string | null | undefined): boolean {

@@ -2,29 +2,24 @@ import type { EngineHost } from '@zelmora/engine-keeper'
 import type { KitVerdict } from '@zelmora/plugin-api'
 import type { PairedStation, Passwords } from './platform-api.ts'
 import { INTERRUPTED, type RemoteRecord, type StoredRelease } from './remote-record.ts'
-import type { Kit, StoredKit } from './stored-kit.ts'
+import type { Kit } from './stored-kit.ts'
 
 const PASSWORDS_WARNINGS: Partial<Record<Passwords['passwords'], string>> = {
   missing: 'Installed without connection passwords: pair this station again',
   unchecked: "Installed without connection passwords: confirm this station's seal key in Account, Stations",
 }
 export const NO_RELEASE = 'No release waiting'
-export const ANOTHER_PROJECT =
-  'Another deployment runs here than when this release came. Look at what this one would change, then install it.'
-const KIT_MISSING = 'The downloaded kit is missing; it will be fetched again'
 
 interface ReleaseInstallerParts {
   engine: Pick<EngineHost, 'call'>
   record: RemoteRecord
-  kit: StoredKit
-  log: EngineHost['logLine']
   now(): Date
   /** Tells the platform how far the release is. */
   report(station: PairedStation, release: StoredRelease, state: string, message?: string): Promise<void>
 }
 
-/** "compared anew": another project runs than the one that the release was compared with. */
-export type Outcome = 'installed' | 'no longer empty' | 'compared anew'
+/** "changed": the station runs another project than the one with which the release was compared. */
+export type Outcome = 'installed' | 'no longer empty' | 'changed'
 
 export interface Installation {
   actor: string
@@ -46,17 +41,12 @@ export class ReleaseInstaller {
     return this.#isInstalling
   }
 
-  /** The package that runs, or is to be loaded. */
-  async deployed(station: PairedStation): Promise<string | null> {
-    return (await station.during(this.#parts.engine.call('stationState'))).deployed ?? null
-  }
-
   async inspect(
     station: PairedStation,
     release: StoredRelease,
     { bytes, secrets }: Kit,
   ): Promise<KitVerdict> {
-    const begun = await this.#begin(station, release)
+    const begun = await this.#begin(station, { ...release, state: 'downloading' })
     try {
       const verdict = await station.during(this.#parts.engine.call('inspectKit', { data: bytes, secrets }))
       this.#setRelease(release)
@@ -92,12 +82,13 @@ export class ReleaseInstaller {
   async install(
     station: PairedStation,
     release: StoredRelease,
+    kit: Kit,
     installation: Installation,
   ): Promise<Outcome> {
     if (this.#isInstalling) throw new Error(NO_RELEASE)
     this.#isInstalling = true
     try {
-      return await this.#install(station, release, installation)
+      return await this.#install(station, release, kit, installation)
     } finally {
       this.#isInstalling = false
     }
@@ -106,21 +97,14 @@ export class ReleaseInstaller {
   async #install(
     station: PairedStation,
     release: StoredRelease,
+    kit: Kit,
     { actor, comment, requireFresh = false }: Installation,
   ): Promise<Outcome> {
-    const kit = await station.during(this.#parts.kit.read(release))
-    if (!kit) {
-      this.#parts.record.change({ etag: undefined })
-      throw new Error(KIT_MISSING)
-    }
-    const { releaseId, site, version } = release
+    const { comparedWith, releaseId, site, version } = release
     const warning = warningOf(release)
     const begun = await this.#begin(station, { ...release, state: 'installing', message: warning })
     await this.#parts.report(station, release, 'installing')
-    if (!requireFresh && release.replaces !== undefined) {
-      const replaces = await this.deployed(station)
-      if (replaces !== release.replaces) return this.#compareAnew(station, { ...release, replaces }, kit)
-    }
+    let seen: string
     try {
       const installed = this.#parts.engine.call('installKit', {
         data: kit.bytes,
@@ -129,32 +113,27 @@ export class ReleaseInstaller {
         actor,
         comment: comment ?? `remote release ${version}${forSite(release)}`,
         requireFresh,
+        replaces: comparedWith,
       })
-      await station.during(installed)
+      seen = (await station.during(installed)).file
     } catch (error) {
       if (station.ended) throw error
       const code = codeOf(error)
-      if (requireFresh && code === 'not_fresh') return 'no longer empty'
-      return this.#fail(station, code === 'busy' ? release : begun, error)
+      if (code !== 'not_fresh' && code !== 'changed') {
+        return this.#fail(station, code === 'busy' ? release : begun, error)
+      }
+      this.#setRelease(release)
+      return code === 'changed' ? 'changed' : 'no longer empty'
     }
     const at = this.#parts.now().toISOString()
     this.#parts.record.note({
       installedReleaseId: releaseId,
       installedSite: site ?? undefined,
+      seen,
       release: { ...release, state: 'installed', message: warning, at, failedInstalls: undefined },
     })
     await this.#parts.report(station, release, 'installed', warning)
-    await station.during(this.#parts.kit.clearUp(this.#parts.log))
     return 'installed'
-  }
-
-  /** Whoever installs the release now decides on what it would change of the project that has come meanwhile. */
-  async #compareAnew(station: PairedStation, release: StoredRelease, kit: Kit): Promise<Outcome> {
-    const verdict = await this.inspect(station, release, kit)
-    const siteValues = stationIn(verdict, release.site)?.changes
-    this.#setRelease({ ...release, siteValues, state: 'awaiting-confirmation', message: ANOTHER_PROJECT })
-    await this.#parts.report(station, release, 'awaiting-confirmation', ANOTHER_PROJECT)
-    return 'compared anew'
   }
 
   #setRelease(release: StoredRelease): void {
@@ -168,11 +147,6 @@ function codeOf(error: unknown): string | undefined {
 
 function hasEndedEngine(error: unknown): boolean {
   return codeOf(error) === 'engine_stopped'
-}
-
-/** The station in the kit that this one is. */
-export function stationIn({ stations }: KitVerdict, site: string | null | undefined) {
-  return stations.find((one) => one.site === site || one.path === site)
 }
 
 export function warningOf({ passwords }: StoredRelease): string | undefined {

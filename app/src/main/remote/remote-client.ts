@@ -182,7 +182,9 @@ export class RemoteClient {
   async #askPlatform(station: PairedStation): Promise<void> {
     const record = this.#record
     record.writeNoted()
-    await station.during(this.#flow.forgetLost())
+    const state = await station.during(this.#options.engine.call('stationState').catch(() => undefined))
+    const deployed = state && (state.deployed ?? null)
+    if (deployed === null) this.#flow.forgetLost()
     const answer = await station.desired(this.#flow.awaitsSealKey ? undefined : record.data.etag)
     if (answer === 'unknown station') {
       await this.#forget('the server no longer knows this station (unpaired in the portal); pair again')
@@ -190,14 +192,19 @@ export class RemoteClient {
       return
     }
     this.#setLastPoll()
+    const { seen = deployed } = record.data
+    if (deployed !== undefined && deployed !== record.data.seen) record.note({ seen: deployed })
+    await this.#flow.repeatReport(station)
     if (answer === 'unchanged') return
+    if (answer === 'nothing') return this.#flow.dropWithdrawn(undefined)
     const { release, etag } = answer
     // Without the `etag`, the platform is asked for the release again once the present installation has ended.
     if (this.#flow.isInstalling) return record.change({ etag: undefined })
+    await this.#flow.dropWithdrawn(release)
     record.change({ etag })
     if (this.#flow.isHandled(release)) return
     try {
-      await this.#flow.receive(station, release)
+      await this.#flow.receive(station, release, seen)
     } catch (error) {
       if (!station.ended && !this.#flow.gaveUp) record.change({ etag: undefined })
       throw error

@@ -15,8 +15,17 @@ export interface StoredRelease extends RemoteRelease {
    * that runs counts, too, until it has succeeded.
    */
   failedInstalls?: number | undefined
-  /** The deployment that ran when the release came, or when it was last compared; `null`: none. */
+  /** What the platform knew to run here when it offered the release. Over anything else, it does not install by itself. */
   replaces?: string | null | undefined
+  /** What ran when the release was last looked at. Whoever installs it by hand has seen what it changes of that. */
+  comparedWith?: string | null | undefined
+}
+
+/** How far a release is, for the platform to display. */
+export interface Report {
+  state: string
+  message: string
+  appliedReleaseId: string
 }
 
 /** What the station keeps of its pairing and of the release that it last heard of. */
@@ -33,6 +42,10 @@ interface RemoteData {
   release?: StoredRelease | undefined
   installedReleaseId?: string | undefined
   installedSite?: string | undefined
+  /** The deployment that ran when the platform was last reached; `null`: none. */
+  seen?: string | null | undefined
+  /** The last report, where the platform did not get it. */
+  unreported?: Report | undefined
 }
 
 const FILE = 'remote.json'
@@ -138,5 +151,6 @@ function afterInterruption(data: RemoteData): RemoteData {
     ...data,
     etag: undefined,
     release: { ...release, state: 'failed', message: INTERRUPTED },
+    unreported: { state: 'failed', message: INTERRUPTED, appliedReleaseId: release.releaseId },
   }
 }

@@ -136,7 +136,7 @@ export const busyStation: PicturedStation = {
             at: '2026-03-12T14:47:10Z',
             state: 'awaiting-confirmation',
             message:
-              'Another deployment runs here than when this release came. Look at what this one would change, then install it.',
+              'Another deployment runs here than the platform knows of. Look at what this release would change, then install it.',
             siteValues: [
               { name: 'CONTROLLER_HOST', from: '10.20.4.11', to: '10.20.5.11' },
               { name: 'runtime.kiosk.enabled', from: 'true' },

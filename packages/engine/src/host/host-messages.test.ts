@@ -180,9 +180,9 @@ test('answers the calls of the host', async () => {
       secretsSource: null,
     },
   })
-  expect(await call('installKit', { data, station: 'A', requireFresh: 1 })).toEqual({
+  expect(await call('installKit', { data, station: 'A', requireFresh: 1, replaces: null })).toEqual({
     result: {
-      release: ['A', 'remote', undefined, { secrets: undefined, requireFresh: false }],
+      release: ['A', 'remote', undefined, { secrets: undefined, requireFresh: false, replaces: null }],
       site: '/site.json',
       secrets: null,
     },

@@ -6,7 +6,9 @@ import type {
   KitVerdict,
   SealIdentity,
 } from '@zelmora/plugin-api'
-import { bytesOf, numberOf, type Params, textIf } from '../rpc/params.ts'
+import type { ActivationOptions } from '../projects/activation-lock.ts'
+import type { KitOptions } from '../projects/deploy-kit.ts'
+import { bytesOf, numberOf, type Params, replacedBy, textIf } from '../rpc/params.ts'
 import type { Session } from '../sessions/session.ts'
 
 /** What the desktop host's main process asks the engine itself, past all sessions. */
@@ -22,7 +24,7 @@ export interface UtilityEngine {
     station: string | undefined,
     actor: string,
     comment?: string,
-    options?: { secrets?: string | undefined; requireFresh?: boolean | undefined },
+    options?: Pick<KitOptions, 'secrets'> & Pick<ActivationOptions, 'requireFresh' | 'replaces'>,
   ): Promise<DeployResult>
   sealIdentity(): SealIdentity
   resetSealKey(actor: string, dataKey: HostDataKey): SealIdentity
@@ -57,14 +59,18 @@ function answersOf(engine: UtilityEngine, clients: ReadonlyMap<number, Session>)
     inspectKit: async ({ data, secrets }) =>
       kitVerdict(await engine.inspectKit(bytesOf(data), textIf(secrets))),
     installKit: async (params) => {
-      const { release, site, secrets } = await engine.deployKit(
+      const { file, release, site, secrets } = await engine.deployKit(
         bytesOf(params.data),
         textIf(params.station),
         textIf(params.actor) ?? 'remote',
         textIf(params.comment),
-        { secrets: textIf(params.secrets), requireFresh: params.requireFresh === true },
+        {
+          secrets: textIf(params.secrets),
+          requireFresh: params.requireFresh === true,
+          replaces: replacedBy(params),
+        },
       )
-      return { release, site, secrets }
+      return { file, release, site, secrets }
     },
     stationIdentity: () => engine.sealIdentity(),
     resetSealKey: ({ actor, dataKey }) =>
@@ -80,7 +86,7 @@ export function callError(failure: unknown): { error: string; code?: string } {
   return { error, ...(typeof code === 'string' && { code }) }
 }
 
-function kitVerdict({ kit, deployable, problems }: Inspect): KitVerdict {
+function kitVerdict({ kit, deployable, problems, replaces }: Inspect): KitVerdict {
   const firstError = problems.find(({ severity }) => severity === 'error')?.message
   return {
     ok: kit?.ok === true && deployable,
@@ -90,6 +96,8 @@ function kitVerdict({ kit, deployable, problems }: Inspect): KitVerdict {
     stations: kit?.stations ?? [],
     secrets: kit?.secrets ?? null,
     secretsSource: kit?.secretsSource ?? null,
+    siteChange: kit?.siteChange,
+    replaces,
   }
 }
 

@@ -119,9 +119,10 @@ export class Deployer {
     station: string | undefined,
     actor: string,
     comment?: string,
-    { requireFresh, wait, ...passwords }: KitOptions & ActivationOptions = {},
+    { requireFresh, wait, replaces, ...passwords }: KitOptions & ActivationOptions = {},
   ): Promise<DeployResult> {
-    return this.#deploy({ bytes, kind: 'kit', station, actor, comment, ...passwords }, { requireFresh, wait })
+    const delivery: Delivery = { bytes, kind: 'kit', station, actor, comment, ...passwords }
+    return this.#deploy(delivery, { requireFresh, wait, replaces })
   }
 
   #deploy(delivery: Delivery, options: ActivationOptions): Promise<DeployResult> {

@@ -91,6 +91,23 @@ test('a site file that was changed since stays, and the question before a rollba
   expect(readFileSync(siteFile(station), 'utf8')).toBe(changed)
 })
 
+test('whoever is to deploy a kit learns what was done to the site file by hand', async () => {
+  const station = await startTestStation()
+  const sites = [{ site: 'Line 1', config: { variables: { first: '10.0.0.1' } } }]
+  const kit = packKit({ packageBytes: projectOf('first'), signer, sites })
+  const told = async () => (await station.engine.inspectKit(kit)).kit?.siteChange
+  await deploy(station, 'bare')
+  expect(await told()).toBeUndefined()
+  await deploy(station, 'first', '10.0.0.1')
+  expect(await told()).toBeUndefined()
+  writeFileSync(siteFile(station), siteOf('first', '10.0.0.9'))
+  expect(await told()).toBe('edited')
+  rmSync(siteFile(station))
+  expect(await told()).toBe('deleted')
+  await deploy(station, 'second', '10.0.0.2')
+  expect(await told()).toBeUndefined()
+})
+
 test('an older runtime database brings its project back with the site file of that', async () => {
   const station = await startTestStation()
   await deploy(station, 'first', '10.0.0.1')

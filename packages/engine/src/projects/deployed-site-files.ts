@@ -96,12 +96,17 @@ export class DeployedSiteFiles {
     return site
   }
 
+  /** What somebody has done to the site file since the station wrote it. */
+  changeByHand(): SiteFileChange | undefined {
+    const { written = null } = this.#readRecord()
+    const current = this.#current()
+    if (current === written) return undefined
+    return current === null ? 'deleted' : 'edited'
+  }
+
   /** What somebody has done to the site file, so that a return to the package leaves it as it is. */
   keptChange(file: string): SiteFileChange | undefined {
-    const { others, written = null } = this.#readRecord()
-    const current = this.#current()
-    if (current === written || current === others.get(file)) return undefined
-    return current === null ? 'deleted' : 'edited'
+    return this.#current() === this.#readRecord().others.get(file) ? undefined : this.changeByHand()
   }
 
   /**

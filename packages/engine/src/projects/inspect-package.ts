@@ -4,13 +4,14 @@ import { SecretsError } from '@zelmora/project-schema'
 import { inspectSecrets, type ReleaseManifest } from '@zelmora/project-schema/node'
 import { inSlices } from '../base/slices.ts'
 import type { StationKeys } from '../keys/station-keys.ts'
+import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
 import type { OpenedFile, OpenedKit } from './opener/open-file.ts'
 import { differences, NO_ITEMS } from './project-differences.ts'
 import type { ProjectState } from './project-state.ts'
 import { type SiteChangeParts, siteChanges } from './site-changes.ts'
 import { readSite } from './site-file.ts'
 
-export interface InspectionParts extends SiteChangeParts {
+export interface InspectionParts extends SiteFileParts, SiteChangeParts {
   state: Pick<ProjectState, 'project' | 'hash' | 'site'>
   keys: Pick<StationKeys, 'sealKey' | 'secrets'>
 }
@@ -48,6 +49,7 @@ function kitInspection(
     notes: release?.notes,
     created: release?.created,
     stations: stations.map(({ values, ...station }) => ({ ...station, changes: siteChanges(parts, values) })),
+    siteChange: new DeployedSiteFiles(parts).changeByHand(),
     // A station without a project still has its site file.
     ownSite: project ? (site.site ?? null) : readSite(parts.options, { variables: [] }).site,
     secrets: secretsText === undefined ? null : inspectSecretsFor(parts, release, secretsText),

@@ -24,6 +24,11 @@ export function textIf(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined
 }
 
+/** The deployment that the client wants to replace: `null` for none, `undefined` where the client does not say. */
+export function replacedBy({ replaces }: Params): string | null | undefined {
+  return replaces === null ? null : textIf(replaces)
+}
+
 /** Reads an optional text from a request: anything but a text with characters in it counts as not given. */
 export function optStr(value: unknown, max = 200): string | undefined {
   return typeof value === 'string' && value !== '' ? clip(value, max) : undefined

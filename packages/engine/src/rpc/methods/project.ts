@@ -1,7 +1,7 @@
 import type { EngineParts } from '../../engine-parts.ts'
 import { projectFor, siteInfoFor } from '../../sessions/project-view.ts'
 import type { Methods } from '../method-table.ts'
-import { bytesOf, optStr, type Params, textIf, textOf } from '../params.ts'
+import { bytesOf, optStr, replacedBy, textIf, textOf } from '../params.ts'
 
 /** The running project, and how another one takes its place. */
 export function projectMethods({
@@ -62,9 +62,4 @@ export function projectMethods({
       run: (session, { project }) => loader.loadDirect(project, sessions.sessionUser(session)),
     },
   } satisfies Methods
-}
-
-/** The deployment that the client wants to replace: `null` for none, `undefined` where the client does not say. */
-function replacedBy({ replaces }: Params): string | null | undefined {
-  return replaces === null ? null : textIf(replaces)
 }
