@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { VirtualScreen } from '@zelmora/desktop/test-support'
 import { fingerprintFromDigest, sealKeyBytes } from '@zelmora/project-schema/node'
 import { newSigner, packKit, packProject, sealPasswords } from '@zelmora/project-schema/test-support'
@@ -46,7 +47,7 @@ afterAll(async () => {
 const title = (text: string) =>
   vi.waitFor(() => expect(screen.activeTitle()).toBe(text), { timeout: 50_000, interval: 50 })
 
-test('an empty station is paired, gets its first release with its passwords, and the next one by hand', async () => {
+test('a paired station gets its releases by itself, with their passwords, until its site file is edited', async () => {
   platform.addKey('key')
   platform.checkSealKey(true)
   app.start()
@@ -57,10 +58,13 @@ test('an empty station is paired, gets its first release with its passwords, and
   const signer = newSigner()
   const password = `$argon2id$v=19$m=19456,t=2,p=1$${'a'.repeat(22)}$${'b'.repeat(43)}`
   const engineer = { username: 'eve', roles: ['admin'], password }
+  const variables = [{ name: 'PUMP', default: 'P1' }]
+  const settings = { runtime: { remoteDeploy: 'auto' as const } }
+  const project = { id: 'plant', name: 'Pumps', version: '1', variables, settings }
   const kit = packKit({
-    packageBytes: packProject({ id: 'plant', name: 'Pumps', version: '1' }, [engineer], signer),
+    packageBytes: packProject(project, [engineer], signer),
     signer,
-    sites: [{ site: 'North', config: {} }],
+    sites: [{ site: 'North', config: { site: 'North', variables: { PUMP: 'P2' } } }],
   })
   const publicKey = String(pairing.sealKey)
   const digest = createHash('sha256').update(sealKeyBytes(publicKey)!).digest()
@@ -70,7 +74,11 @@ test('an empty station is paired, gets its first release with its passwords, and
   await title('1 installed')
 
   platform.publish({ kit, version: '2', site: 'North', project: 'Pumps' })
-  await title('2 awaiting-confirmation')
-  const told = ['installing', 'installed', 'awaiting-confirmation']
+  await title('2 installed')
+
+  writeFileSync(join(app.dataDir, 'site.json'), '{"site":"North","variables":{"PUMP":"P3"}}')
+  platform.publish({ kit, version: '3', site: 'North', project: 'Pumps' })
+  await title('3 awaiting-confirmation')
+  const told = ['installing', 'installed', 'installing', 'installed', 'awaiting-confirmation']
   await vi.waitFor(() => expect(platform.statuses.map((status) => status!.state)).toEqual(told), 50_000)
 })

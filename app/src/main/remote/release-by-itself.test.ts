@@ -54,10 +54,9 @@ describe('a release installs without a question over', () => {
       () => kitChanges({ name: 'plc', from: '10.0.0.1', to: '10.0.0.2' }),
     ],
     [
-      'a site file that was changed by hand as the release has it, too',
+      'a site file that was changed by hand, which the release leaves as it is',
       () => {
         station.siteChange = 'edited'
-        kitChanges({ name: 'new', to: '1' })
       },
     ],
     [

@@ -358,14 +358,19 @@ function scheduledFor(deployWindow: string): string {
 /**
  * A release installs by itself only over what the platform has last seen here. Answers what somebody has changed since.
  */
-function changeByHand({ replaces, siteValues = [] }: StoredRelease, verdict: KitVerdict): string | undefined {
+function changeByHand(
+  { replaces, site, siteValues }: StoredRelease,
+  verdict: KitVerdict,
+): string | undefined {
   const isKnown = verdict.replaces === null || replaces === undefined || verdict.replaces === replaces
   if (!isKnown) return `Another deployment runs here than the platform knows of. ${LOOK_FIRST}`
-  const replaced = siteValues.filter(({ from }) => from !== undefined)
-  const name = replaced.find((value) => value.name === 'site')
-  if (name) return `This station is "${name.from}", and the release is for another one. ${LOOK_FIRST}`
-  if (!verdict.siteChange || replaced.length === 0) return undefined
-  return `The site file was changed here by hand. ${LOOK_FIRST}`
+  // Without them, the kit leaves the station's site file as it is.
+  if (!siteValues) return undefined
+  const label = siteValues.find(({ name }) => name === 'site')?.from
+  if (label !== undefined && label !== site) {
+    return `This station is "${label}", and the release is for another one. ${LOOK_FIRST}`
+  }
+  return verdict.siteChange && `The site file was changed here by hand. ${LOOK_FIRST}`
 }
 
 function isSameSite(site: string | null | undefined, other: string | null | undefined): boolean {
