@@ -4,6 +4,7 @@ import type { Database } from 'better-sqlite3'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { commitDurably, metaSet } from '../runtime-database/runtime-database.ts'
+import type { WaitingNotes } from '../runtime-database/waiting-notes.ts'
 
 const KEY = 'recipe load '
 
@@ -17,12 +18,15 @@ export interface LoadNote {
 export class LoadsUnderWay {
   readonly #db: Database
   readonly #log: Pick<SystemLog, 'log'>
-  /** The keys of notes that are no longer needed, but could not be deleted on a full disk. */
-  readonly #obsolete = new Set<string>()
+  readonly #notes: WaitingNotes
 
-  constructor({ log, stores }: { log: Pick<SystemLog, 'log'>; stores: { db: Database } }) {
+  constructor(
+    { log, stores }: { log: Pick<SystemLog, 'log'>; stores: { db: Database } },
+    notes: WaitingNotes,
+  ) {
     this.#db = stores.db
     this.#log = log
+    this.#notes = notes
   }
 
   begin(): LoadNote {
@@ -40,7 +44,7 @@ export class LoadsUnderWay {
         }
         isFirst = false
       },
-      remove: () => this.#remove(key),
+      remove: () => this.#notes.set(key, undefined),
     }
   }
 
@@ -53,23 +57,7 @@ export class LoadsUnderWay {
       .all(KEY)
     for (const { k, v } of notes) {
       report(JSON.parse(v))
-      this.#remove(k)
-    }
-  }
-
-  #remove(key: string): void {
-    this.#obsolete.add(key)
-    this.removeObsolete()
-  }
-
-  removeObsolete(): void {
-    try {
-      for (const k of this.#obsolete) {
-        this.#db.prepare('DELETE FROM meta WHERE k = ?').run(k)
-        this.#obsolete.delete(k)
-      }
-    } catch {
-      // A full disk refuses that. The next call tries again.
+      this.#notes.set(k, undefined)
     }
   }
 }
