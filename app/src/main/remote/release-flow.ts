@@ -20,7 +20,6 @@ const FIRST_RELEASE_UNCHECKED =
 const FIRST_RELEASE_COMMENT = 'First remote release on an empty station, installed without confirmation'
 const WRONG_HASH = 'Downloaded kit does not match the release (hash)'
 const LOOK_FIRST = 'Look at what this release would change, then install it.'
-const KIT_MISSING = 'The downloaded kit is missing; it will be fetched again'
 const PASSWORDS_DO_NOT_OPEN = 'the connection passwords do not open on this station'
 
 /** After so many failed installations in a row, a release no longer interrupts the plant by itself. */
@@ -51,6 +50,7 @@ export class ReleaseFlow {
     this.#installer = new ReleaseInstaller({
       ...options,
       record,
+      kit: this.#kit,
       report: (...report) => this.#report(...report),
     })
   }
@@ -202,16 +202,12 @@ export class ReleaseFlow {
     }
     if (!(await station.during(this.#options.stationFresh()))) {
       this.#logReceived(release, `policy ${this.#options.policy().remoteDeploy}`)
-      return this.#followPolicy(station, release, kit, changeByHand(release, verdict))
+      return this.#followPolicy(station, release, changeByHand(release, verdict))
     }
     this.#logReceived(release, 'first release on an empty station')
     if (stationChecked) {
       const actor = 'remote (first release)'
-      await this.#install(station, release, kit, {
-        actor,
-        requireFresh: true,
-        comment: FIRST_RELEASE_COMMENT,
-      })
+      await this.#install(station, release, { actor, requireFresh: true, comment: FIRST_RELEASE_COMMENT })
       return
     }
     this.#setRelease({
@@ -235,7 +231,7 @@ export class ReleaseFlow {
     const { deployWindow, remoteDeploy } = this.#options.policy()
     const waits = remoteDeploy === 'window' && !this.#isDue(release)
     if (waits && release.message === scheduledFor(deployWindow)) return
-    await this.#decide(station, release, await this.#storedKit(station, release))
+    await this.#decide(station, release, await this.#installer.storedKit(station, release))
   }
 
   #isDue(release: StoredRelease): boolean {
@@ -250,41 +246,29 @@ export class ReleaseFlow {
       ['awaiting-confirmation', 'scheduled', 'failed'].includes(release.state) &&
       !this.isInstalling
     if (!station || !isWaiting) throw new Error(NO_RELEASE)
-    const kit = await this.#storedKit(station, release)
     const installation =
       by === 'engineer'
         ? { actor: 'engineer (station)' }
         : { actor: 'first-use (station)', requireFresh: true }
-    const outcome = await this.#install(station, release, kit, installation)
+    const outcome = await this.#install(station, release, installation)
     if (outcome === 'changed' && this.#record.data.release?.state !== 'installed') {
       throw new Error(`Another deployment runs here than a moment ago. ${LOOK_FIRST}`)
     }
-  }
-
-  async #storedKit(station: PairedStation, release: StoredRelease): Promise<Kit> {
-    const kit = await station.during(this.#kit.read(release))
-    if (kit) return kit
-    this.#record.change({ etag: undefined })
-    throw new Error(KIT_MISSING)
   }
 
   /** Where the station is no longer as it was when the release was looked at, that is done anew. */
   async #install(
     station: PairedStation,
     release: StoredRelease,
-    kit: Kit,
     installation: Installation,
   ): Promise<Outcome> {
-    const { log } = this.#options
-    const outcome = await this.#installer.install(station, release, kit, installation)
-    if (outcome === 'installed') {
-      await station.during(this.#kit.clearUp(log))
-      return outcome
-    }
+    const outcome = await this.#installer.install(station, release, installation)
+    if (outcome === 'installed') return outcome
     if (outcome === 'no longer empty') {
       const reason = `release ${release.version} was not installed as the first release (the station is no longer empty)`
-      log('info', `remote publish: ${reason}`)
+      this.#options.log('info', `remote publish: ${reason}`)
     }
+    const kit = await this.#installer.storedKit(station, release)
     await this.#decide(station, { ...release, firstRelease: undefined, message: undefined }, kit)
     return outcome
   }
@@ -293,12 +277,11 @@ export class ReleaseFlow {
   async #followPolicy(
     station: PairedStation,
     release: StoredRelease,
-    kit: Kit,
     change: string | undefined,
   ): Promise<void> {
     const { deployWindow, remoteDeploy } = this.#options.policy()
     if (remoteDeploy === 'auto' && change === undefined) {
-      await this.#install(station, release, kit, { actor: 'remote (auto)' })
+      await this.#install(station, release, { actor: 'remote (auto)' })
       return
     }
     if (remoteDeploy !== 'window' || change !== undefined) {
@@ -307,7 +290,7 @@ export class ReleaseFlow {
       return this.#report(station, release, 'awaiting-confirmation', change)
     }
     if (this.#isDue(release)) {
-      await this.#install(station, release, kit, { actor: `remote (window ${deployWindow})` })
+      await this.#install(station, release, { actor: `remote (window ${deployWindow})` })
       return
     }
     this.#setRelease({ ...release, state: 'scheduled', message: scheduledFor(deployWindow) })

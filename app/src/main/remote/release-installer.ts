@@ -2,17 +2,20 @@ import type { EngineHost } from '@zelmora/engine-keeper'
 import type { KitVerdict } from '@zelmora/plugin-api'
 import type { PairedStation, Passwords } from './platform-api.ts'
 import { INTERRUPTED, type RemoteRecord, type StoredRelease } from './remote-record.ts'
-import type { Kit } from './stored-kit.ts'
+import type { Kit, StoredKit } from './stored-kit.ts'
 
 const PASSWORDS_WARNINGS: Partial<Record<Passwords['passwords'], string>> = {
   missing: 'Installed without connection passwords: pair this station again',
   unchecked: "Installed without connection passwords: confirm this station's seal key in Account, Stations",
 }
 export const NO_RELEASE = 'No release waiting'
+const KIT_MISSING = 'The downloaded kit is missing; it will be fetched again'
 
 interface ReleaseInstallerParts {
   engine: Pick<EngineHost, 'call'>
   record: RemoteRecord
+  kit: StoredKit
+  log: EngineHost['logLine']
   now(): Date
   /** Tells the platform how far the release is. */
   report(station: PairedStation, release: StoredRelease, state: string, message?: string): Promise<void>
@@ -39,6 +42,13 @@ export class ReleaseInstaller {
 
   get isInstalling(): boolean {
     return this.#isInstalling
+  }
+
+  async storedKit(station: PairedStation, release: StoredRelease): Promise<Kit> {
+    const kit = await station.during(this.#parts.kit.read(release))
+    if (kit) return kit
+    this.#parts.record.change({ etag: undefined })
+    throw new Error(KIT_MISSING)
   }
 
   async inspect(
@@ -82,13 +92,12 @@ export class ReleaseInstaller {
   async install(
     station: PairedStation,
     release: StoredRelease,
-    kit: Kit,
     installation: Installation,
   ): Promise<Outcome> {
     if (this.#isInstalling) throw new Error(NO_RELEASE)
     this.#isInstalling = true
     try {
-      return await this.#install(station, release, kit, installation)
+      return await this.#install(station, release, installation)
     } finally {
       this.#isInstalling = false
     }
@@ -97,9 +106,9 @@ export class ReleaseInstaller {
   async #install(
     station: PairedStation,
     release: StoredRelease,
-    kit: Kit,
     { actor, comment, requireFresh = false }: Installation,
   ): Promise<Outcome> {
+    const kit = await this.storedKit(station, release)
     const { comparedWith, releaseId, site, version } = release
     const warning = warningOf(release)
     const begun = await this.#begin(station, { ...release, state: 'installing', message: warning })
@@ -133,6 +142,7 @@ export class ReleaseInstaller {
       release: { ...release, state: 'installed', message: warning, at, failedInstalls: undefined },
     })
     await this.#parts.report(station, release, 'installed', warning)
+    await station.during(this.#parts.kit.clearUp(this.#parts.log))
     return 'installed'
   }
 
