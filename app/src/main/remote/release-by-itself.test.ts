@@ -78,6 +78,22 @@ describe('a release installs without a question over', () => {
   })
 })
 
+test('a release installs without a question after one that was installed while the platform was asked', async () => {
+  station.policy = { remoteDeploy: 'confirm', deployWindow: '' }
+  publish('second')
+  await poll()
+  const answer = platform.hold(DESIRED)
+  const polling = poll()
+  await vi.waitFor(() => expect(platform.requests.at(-1)!.path).toMatch('desired'))
+  await station.client.installNow('engineer')
+  answer()
+  await polling
+  station.policy = { remoteDeploy: 'auto', deployWindow: '' }
+  publish('third')
+  await poll()
+  expect(installed()).toEqual(['first', 'second', 'third'])
+})
+
 describe('an engineer confirms a release over', () => {
   test.each<[string, RegExp, () => unknown]>([
     [

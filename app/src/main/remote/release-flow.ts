@@ -347,7 +347,7 @@ function changeByHand(
 ): string | undefined {
   const isKnown = verdict.replaces === null || replaces === undefined || verdict.replaces === replaces
   if (!isKnown) return `Another deployment runs here than the platform knows of. ${LOOK_FIRST}`
-  // Without them, the kit leaves the station's site file as it is.
+  // Such a kit has no site files, and leaves the station's own as it is.
   if (!siteValues) return undefined
   const label = siteValues.find(({ name }) => name === 'site')?.from
   if (label !== undefined && label !== site) {

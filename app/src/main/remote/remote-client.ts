@@ -182,6 +182,7 @@ export class RemoteClient {
   async #askPlatform(station: PairedStation): Promise<void> {
     const record = this.#record
     record.writeNoted()
+    const { seen: before } = record.data
     const state = await station.during(this.#options.engine.call('stationState').catch(() => undefined))
     const deployed = state && (state.deployed ?? null)
     if (deployed === null) this.#flow.forgetLost()
@@ -193,7 +194,9 @@ export class RemoteClient {
     }
     this.#setLastPoll()
     const { seen = deployed } = record.data
-    if (deployed !== undefined && deployed !== record.data.seen) record.note({ seen: deployed })
+    // An installation that has ended meanwhile has noted what runs now.
+    const isCurrent = record.data.seen === before
+    if (isCurrent && deployed !== undefined && deployed !== before) record.note({ seen: deployed })
     await this.#flow.repeatReport(station)
     if (answer === 'unchanged') return
     if (answer === 'nothing') return this.#flow.dropWithdrawn(undefined)
