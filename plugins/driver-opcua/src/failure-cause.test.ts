@@ -9,6 +9,10 @@ test.each<[object, string]>([
     'BadUserAccessDenied: the server refused this user name or password (0x801f0000)',
   ],
   [{ message: 'BadNodeIdUnknown (0x80340000)' }, 'BadNodeIdUnknown: BadNodeIdUnknown (0x80340000)'],
+  [
+    { message: ' serviceResult = BadTooManySessions (0x80560000)' },
+    'BadTooManySessions: the server has too many sessions (0x80560000)',
+  ],
   [{ message: 'down\nmore', code: 'ECONNRESET' }, 'ECONNRESET: down'],
   [
     { message: 'No server.\nErr = (connect ECONNREFUSED 127.0.0.1:1)' },

@@ -45,7 +45,8 @@ interface OpcUaFailure {
 /** What engineers read about a failure: "<Code>: <text>". `fallback` is the code for a failure that has none. */
 export function opcuaCause(failure: unknown, fallback: string): string {
   const { code, errno, message, statusCode } = (failure ?? {}) as OpcUaFailure
-  const text = message || String(failure)
+  // The library says so where a server answers with nothing but a status.
+  const text = (message || String(failure)).replace(/^ serviceResult = /, '')
   const firstLine = text.split('\n', 1)[0]!
   const status = statusCode?.name ?? /^Bad[A-Za-z]+/.exec(text)?.[0]
   if (status) {
