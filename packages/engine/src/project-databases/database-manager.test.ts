@@ -237,6 +237,40 @@ test('a queue that loses rows raises the alarm, and says so once a minute', asyn
   ])
 })
 
+test('a table that takes no rows raises the alarm after half a minute, and a refused row among good ones does not', async () => {
+  configure({ databases: [plant], dbLoggers: [logger('one')] })
+  const database = played.get('plant')!
+  database.connect()
+  const logFor = async (seconds: number) => {
+    for (let second = 0; second < seconds; second += 1) {
+      change(clock.now())
+      await pass(1)
+    }
+  }
+  let isGone = false
+  database.respond = (statements) => {
+    if (isGone || statements[0]!.values.includes('bad')) throw new DbCallError('db_error', 'refused')
+    return statements.map(() => 1)
+  }
+  await logFor(1)
+  text = 'bad'
+  await logFor(1)
+  text = undefined
+  await logFor(300)
+  expect(errorTag).toEqual([])
+
+  isGone = true
+  await logFor(30)
+  expect(errorTag).toEqual([])
+  await logFor(1)
+  const alarm = [true, 'Logger one: its table takes no rows']
+  expect(errorTag).toEqual([alarm])
+  isGone = false
+  await logFor(61)
+  expect(manager.states()[0]!.loggers).toMatchObject([{ queue: 1, status: 'error' }])
+  expect(errorTag).toEqual([alarm, [false, undefined]])
+})
+
 test('each database and logger in trouble is named, and what becomes of their troubles is no news', async () => {
   configure({ databases: [plant, erp], dbLoggers: [logger('one')] })
   played.get('plant')!.fail('auth: no')

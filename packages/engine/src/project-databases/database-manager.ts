@@ -30,7 +30,7 @@ import { type Outbox, openOutbox } from './logger-outbox.ts'
 import { OUTBOX_FILE } from './logger-outbox-file.ts'
 import { Loggers } from './loggers.ts'
 import { boundValues, runNamed } from './named-queries.ts'
-import { ProjectDatabase } from './project-database.ts'
+import { ProjectDatabase, TROUBLE_AFTER_MS } from './project-database.ts'
 import { QueryTables } from './query-tables.ts'
 import { runtimeConfig } from './runtime-config.ts'
 import { scriptCall } from './script-database-calls.ts'
@@ -38,7 +38,6 @@ import type { ScriptDbCaller, ScriptDbRequest } from './script-request.ts'
 import { scriptWriteEntry } from './script-write-audit.ts'
 
 const TICK_MS = 1000
-const ERROR_AFTER_MS = 30_000
 const CONSOLE_ROWS = 50
 
 type DatabaseProject = Pick<Project, 'databases' | 'dbLoggers' | 'dbQueries' | 'recipeTypes' | 'tags'>
@@ -172,7 +171,7 @@ export class DatabaseManager {
   *#databaseTroubles(): Iterable<[id: string, text: string]> {
     const now = this.#host.clock.monotonic()
     for (const [id, { definition, status, troubleSince = now }] of this.#running!.databases) {
-      if (now - troubleSince > ERROR_AFTER_MS) yield [`database ${id}`, `${definition.name}: ${status}`]
+      if (now - troubleSince > TROUBLE_AFTER_MS) yield [`database ${id}`, `${definition.name}: ${status}`]
     }
   }
 

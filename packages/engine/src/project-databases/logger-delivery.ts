@@ -19,7 +19,7 @@ interface DeliveryParts {
 type Failure = ReturnType<typeof failureOf>
 
 const BATCH = 500
-const REFUSED_PAUSE_MS = 60_000
+const QUIET_MS = 60_000
 /** A single row during which the connection ends so often counts as refused. */
 const MOST_LOSSES = 5
 /** Codes of failures that are due to the connection or the moment, not to the rows. */
@@ -37,6 +37,8 @@ export class LoggerDelivery {
   readonly #table: LoggerTable
   /** Why rows were refused, "<code>: <message>"; `undefined` while all is well. */
   cause: string | undefined
+  /** When the first row came since the table has taken any, on the monotonic clock. */
+  waitingSince: number | undefined
   #working = false
   #stopped = false
   #batchSize = BATCH
@@ -56,10 +58,19 @@ export class LoggerDelivery {
     this.#stopped = true
   }
 
+  /** To be called for each row that comes into the queue. */
+  rowQueued(): Promise<void> {
+    this.waitingSince ??= this.#parts.clock.monotonic()
+    return this.drain()
+  }
+
   /** To be called when the database is there again: the pause after earlier failures ends. */
   resume(): Promise<void> {
     this.#pause.reset()
     this.#table.askAgain()
+    this.#order.beginRound()
+    // The table is not to blame for the time without its database.
+    if (this.waitingSince !== undefined) this.waitingSince = this.#parts.clock.monotonic()
     return this.drain()
   }
 
@@ -99,7 +110,7 @@ export class LoggerDelivery {
         rows.map((row) => row.id),
         clock.now(),
       )
-      this.#accepted(rows)
+      this.#accepted()
       return true
     }
     // Others have kept the connections, on a locked table perhaps: after a pause, they would be first again. SQLite's
@@ -120,15 +131,15 @@ export class LoggerDelivery {
     }
   }
 
-  #accepted(rows: LoggedRow[]): void {
+  #accepted(): void {
     this.#pause.reset()
     this.#batchSize = Math.min(this.#batchSize * 2, BATCH)
-    this.#order.accepted(rows)
-    this.#tellRecovery()
+    this.#order.accepted()
+    this.waitingSince = undefined
   }
 
   #tellRecovery(): void {
-    if (this.cause === undefined || this.#order.hasLeft) return
+    if (this.cause === undefined || this.#parts.outbox.queue(this.#logger.id) > 0) return
     this.cause = undefined
     this.#reportedAt = Number.NEGATIVE_INFINITY
     this.#parts.host.event('info', `Logger ${this.#logger.name}: writing again`)
@@ -157,7 +168,7 @@ export class LoggerDelivery {
     const cause = `${code}: ${message}`
     if (this.#report(cause)) this.#parts.outbox.setError(this.#logger.id, cause)
     if (!this.#order.refused(row)) return true
-    this.#pause.fail(REFUSED_PAUSE_MS)
+    this.#pause.fail()
     return false
   }
 
@@ -170,7 +181,7 @@ export class LoggerDelivery {
     this.cause = cause
     const { clock, host } = this.#parts
     const { name } = this.#logger
-    if (clock.monotonic() - this.#reportedAt >= REFUSED_PAUSE_MS) {
+    if (clock.monotonic() - this.#reportedAt >= QUIET_MS) {
       this.#reportedAt = clock.monotonic()
       host.event('error', `Logger ${name}: ${cause}`, `Logger ${name}: ${codeOf(cause)}`)
     }

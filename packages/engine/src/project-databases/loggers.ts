@@ -10,7 +10,7 @@ import type { DatabaseManagerHost } from './database-host.ts'
 import { type CapturedRow, LoggerRunner } from './logger-capture.ts'
 import { LoggerDelivery } from './logger-delivery.ts'
 import { LONGEST_LOGGED, type Outbox } from './logger-outbox.ts'
-import type { ProjectDatabase } from './project-database.ts'
+import { type ProjectDatabase, TROUBLE_AFTER_MS } from './project-database.ts'
 
 interface LoggersParts {
   clock: Clock
@@ -117,7 +117,7 @@ export class Loggers {
     } catch (error) {
       this.#reportQueue(`Logger ${name}`, error)
     }
-    void logger.delivery?.drain()
+    void logger.delivery?.rowQueued()
   }
 
   #writeWaiting(): void {
@@ -175,14 +175,22 @@ export class Loggers {
       .map(({ definition }) => definition)
   }
 
-  /** What an operator should know: rows are lost, or soon will be. */
+  /** What an operator should know: rows are lost or soon will be, or none arrives though the database is there. */
   *troubles(): Iterable<[id: string, text: string]> {
-    const now = this.#parts.clock.monotonic()
-    for (const { definition, droppedAt } of this.#loggers.values()) {
-      const { id, name, queueMaxRows } = definition
+    const { clock, databases } = this.#parts
+    const now = clock.monotonic()
+    for (const { definition, delivery, droppedAt } of this.#loggers.values()) {
+      const { databaseId, id, name, queueMaxRows } = definition
       const queue = this.#queue(id)
+      const waitedMs = now - (delivery?.waitingSince ?? now)
       if (queue > queueMaxRows * 0.8 || now - droppedAt < QUIET_MS) {
         yield [`logger ${id}`, `Logger ${name}: queue ${queue} of ${queueMaxRows}`]
+      } else if (
+        queue > 0 &&
+        waitedMs > TROUBLE_AFTER_MS &&
+        databases.get(databaseId)?.status === 'connected'
+      ) {
+        yield [`logger ${id}`, `Logger ${name}: its table takes no rows`]
       }
     }
   }

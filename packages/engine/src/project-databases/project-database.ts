@@ -7,6 +7,9 @@ import type { DatabaseManagerHost } from './database-host.ts'
 import type { DatabaseProcess } from './database-process.ts'
 import { RetryPause } from './retry-pause.ts'
 
+/** A database that cannot be reached or takes no rows for so long raises the alarm. */
+export const TROUBLE_AFTER_MS = 30_000
+
 interface ProjectDatabaseParts {
   clock: Clock
   host: Pick<DatabaseManagerHost, 'event' | 'log'>

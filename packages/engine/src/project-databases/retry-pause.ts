@@ -15,11 +15,10 @@ export class RetryPause {
     return this.#clock.monotonic() >= this.#until
   }
 
-  /** Begins the next pause, of `ms` when given. Answers whether it is the first. */
-  fail(ms?: number): boolean {
+  /** Begins the next pause. Answers whether it is the first. */
+  fail(): boolean {
     const isFirst = this.#until === Number.NEGATIVE_INFINITY
-    const usualMs = this.#growing.take()
-    this.#until = this.#clock.monotonic() + (ms ?? usualMs)
+    this.#until = this.#clock.monotonic() + this.#growing.take()
     return isFirst
   }
 
