@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { machineTime } from '@zelmora/basics/node'
@@ -53,6 +53,19 @@ test('a file is created for writing alone, and only its owner may enter the fold
   })
   expect(existsSync(missing)).toBe(false)
   await expect(open({ file: join(folder, 'elsewhere.db') })).rejects.toMatchObject({ code: 'forbidden' })
+})
+
+test('what was written is safe from a power cut, and in a plain copy of the file', async () => {
+  await adapter.close()
+  // An existing file is opened with another setting than a new one.
+  adapter = await open()
+  await exec(['INSERT INTO t SELECT 3, synchronous FROM pragma_synchronous'])
+  const full = 2
+  const copy = join(folder, 'copy.db')
+  copyFileSync(file, copy)
+  const copied = new Database(copy)
+  expect(copied.prepare('SELECT name FROM t WHERE id = 3').pluck().get()).toBe(String(full))
+  copied.close()
 })
 
 test('a file that another program replaces is read anew', async () => {
