@@ -26,6 +26,8 @@ const codes = {
   filling: `tags.write("Valve", true)
     const look = () => { if (tag("Speed") > 90) tags.write("Valve", false); else setTimeout(look, 500) }
     look()`,
+  counting: `if (!tag("Valve")) tags.write("Speed", 0)
+    tags.write("Speed", tag("Speed") + 7); setTimeout(() => {}, 4000)`,
   asking: 'tags.write("Valve", true); db.query("plant", "x").then(() => tags.write("Valve", false))',
   done: 'tags.write("Valve", true); tags.write("Valve", false); setTimeout(() => {}, 4000)',
 }
@@ -41,6 +43,7 @@ async function begin(name: Name, trigger: Trigger = action) {
     scripts: [script(name, trigger, codes[name])],
   })
   station.databases.scriptCall = () => new Promise(() => {})
+  for (const tag of ['Valve', 'Speed']) station.tags.applyRaw(tag, { v: 0, q: 'good', ts: 0 })
   station.scripts.startTimers()
   const session = station.signIn('ann')
   const caller = newCaller({ user: 'ann', sessionId: session.id, station: 'panel' })
@@ -70,6 +73,15 @@ test.each<[Name, written: unknown[], named: string | undefined, trigger?: Trigge
       ['Speed', 0],
     ],
     'stopping',
+  ],
+  [
+    'counting',
+    [
+      ['Speed', 0],
+      ['Speed', 7],
+    ],
+    undefined,
+    everyHour,
   ],
   ['done', [open, closed], undefined],
   // The next project begins these anew.

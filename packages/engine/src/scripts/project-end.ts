@@ -87,9 +87,14 @@ export function beginsAnew(
   return isEndless(run) && !caller && isKept && tags.get(change.tag)?.v === change.value
 }
 
-/** Other numbers than those that the script sets to 0 are set points or totals: they stay as they are. */
+/**
+ * Of numbers, only those go off which the script itself sets to 0, such as a speed. Others are set points, and one that it
+ * also reads is a total.
+ */
 function hasOff({ tags }: Pick<ProjectEndParts, 'tags'>, { code }: Script, tag: string): boolean {
-  return tags.definition(tag)?.dataType === 'bool' || setsBack(code, tag)
+  if (tags.definition(tag)?.dataType === 'bool') return true
+  const reads = Array.from(code.matchAll(/\b(?:read|tag)\(\s*(['"`])((?:(?!\1).)+)\1/g), ([, , name]) => name)
+  return setsBack(code, tag) && !reads.includes(tag)
 }
 
 async function switchOff(
