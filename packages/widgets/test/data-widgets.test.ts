@@ -109,6 +109,41 @@ test('a dragged trend stands still until it is reset', async () => {
   expect(tag('Jog')).toBe(false)
 })
 
+test('an hour of a trend over a day shows the course that was', async () => {
+  const props = { tags: ['Pump'], minutes: 1440 }
+  const tags = [number('Pump', 1, { historian: { enabled: true } })]
+  const { page, engine } = await open(projectOf('core.trend', props, { tags }))
+  const MINUTE = 60_000
+  const now = Date.now()
+  /** The pump runs for the first ten minutes of every quarter of an hour. */
+  const isRunning = (time: number) => Number(time % (15 * MINUTE) < 10 * MINUTE)
+  recordPast(engine, (record) => {
+    const start = now - (now % MINUTE) - 1440 * MINUTE
+    for (let time = start; time < now - MINUTE; time += MINUTE) record('Pump', isRunning(time), time)
+  })
+  await page.reload()
+  const { x, y, width } = await plotBox(page)
+  const readoutAt = async (share: number) => {
+    await page.mouse.move(x + width * share, y + 20)
+    return page.locator('.hmi-trend .readout').innerText()
+  }
+  await expect.poll(() => readoutAt(0.5)).toMatch(/Pump [01]/)
+  await readoutAt(0.5)
+  await page.mouse.down()
+  await page.mouse.move(x + width * 0.56, y + 20, { steps: 4 })
+  await page.mouse.up()
+  const differences = async () => {
+    const wrong: string[] = []
+    for (let share = 0.02; share < 1; share += 0.03) {
+      const readout = await readoutAt(share)
+      const [hours, minutes, seconds, value] = readout.match(/\d+/g)!.map(Number)
+      if (isRunning(((hours! * 60 + minutes!) * 60 + seconds!) * 1000) !== value) wrong.push(readout)
+    }
+    return wrong
+  }
+  await expect.poll(differences).toEqual([])
+})
+
 test.each(['mouse', 'finger'])(
   'a click on the plot of a trend by %s acts, and selects no time',
   async (by) => {

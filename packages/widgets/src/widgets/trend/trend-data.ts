@@ -220,9 +220,9 @@ export class TrendData {
     for (const tag of pens) if (!this.#courses.has(tag)) this.#courses.set(tag, new TagCourse())
   }
 
-  /** Takes over what the historian has recorded. */
-  record(recorded: readonly Series[]): void {
-    for (const series of recorded) this.#courses.get(series.tag)?.record(series, this.#heldMs)
+  /** Takes over what the historian has recorded, of the trend's whole time or of a shorter one. */
+  record(recorded: readonly Series[], spanMs = this.#spanMs): void {
+    for (const series of recorded) this.#courses.get(series.tag)?.record(series, this.#heldMs(spanMs))
   }
 
   /**
@@ -232,8 +232,8 @@ export class TrendData {
   follow(live: LiveValues, now: number): boolean {
     let isComplete = true
     for (const [tag, course] of this.#courses) {
-      if (!course.follow(live.history(tag), now, this.#heldMs)) isComplete = false
-      course.endOutage(now, live.values.get(tag), this.#heldMs)
+      if (!course.follow(live.history(tag), now, this.#heldMs())) isComplete = false
+      course.endOutage(now, live.values.get(tag), this.#heldMs())
       course.forgetBefore(now - this.#spanMs)
       if (course.times.length > POINTS_PER_PIXEL * this.#width) {
         course.thin((PIXELS_PER_BUCKET * this.#spanMs) / this.#width)
@@ -257,8 +257,8 @@ export class TrendData {
     )
   }
 
-  get #heldMs(): number {
+  #heldMs(spanMs = this.#spanMs): number {
     // Recorded points stand further apart when they were thinned.
-    return Math.max(HELD_MS, (4 * this.#spanMs) / this.#width)
+    return Math.max(HELD_MS, (4 * spanMs) / this.#width)
   }
 }

@@ -53,8 +53,9 @@ const LEAST_POINTS = 200
 function trendOptions(
   { pens, left, right, width, height, textScale, locale }: TrendView,
   seen: number,
-  { onCursor, onZoom, onReset }: { onCursor(): void; onZoom(): void; onReset(): void },
+  callbacks: { onCursor(): void; onZoom(from: number, to: number): void; onReset(): void },
 ): uPlot.Options {
+  const { onCursor, onZoom, onReset } = callbacks
   const look: AxisLook = {
     textColor: 'var(--hmi-text-faint, #888)',
     lineColor: 'var(--hmi-line, #888)',
@@ -107,7 +108,13 @@ function trendOptions(
       init: [(chart) => setAxisFonts(chart, FONT_SIZE * look.scale)],
       ready: [zoomByTouch],
       setCursor: [onCursor],
-      setSelect: [({ select }) => select.width > 0 && onZoom()],
+      setSelect: [
+        (chart) => {
+          const { left, width } = chart.select
+          const timeAt = (position: number) => chart.posToVal(position, 'x') * 1000
+          if (width > 0) onZoom(timeAt(left), timeAt(left + width))
+        },
+      ],
     },
   }
 }
@@ -123,6 +130,7 @@ interface TrendBoxes {
 export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView, seen: number): TrendPlot {
   const { pens, spanMs, locale } = view
   let refresh = () => {}
+  let lookCloser = (_from: number, _to: number) => {}
   const reset = () => {
     paused.hidden = true
     refresh()
@@ -130,8 +138,9 @@ export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView
   const chart = new uPlot(
     trendOptions(view, seen, {
       onCursor: () => fillReadout(readout, pens, chart.data, cursorTime(chart), locale),
-      onZoom: () => {
+      onZoom: (from, to) => {
         paused.hidden = false
+        lookCloser(from, to)
       },
       onReset: reset,
     }),
@@ -140,18 +149,21 @@ export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView
   )
   chart.root.style.transform = `scale(${1 / seen})`
 
-  const showUntil = (data: uPlot.AlignedData, end: number) => {
+  /** The times are in seconds. */
+  const show = (data: uPlot.AlignedData, min: number, max: number) => {
     chart.batch(() => {
       chart.setData(data, false)
-      chart.setScale('x', { min: (end - spanMs) / 1000, max: end / 1000 })
+      chart.setScale('x', { min, max })
     })
     fillReadout(readout, pens, chart.data, cursorTime(chart), locale)
   }
+  const showUntil = (data: uPlot.AlignedData, end: number) => show(data, (end - spanMs) / 1000, end / 1000)
 
   return {
     follow(client, data) {
       const tags = pens.map(({ tag }) => tag)
       data.show(tags, spanMs, view.width)
+      const maxPoints = Math.max(LEAST_POINTS, Math.round(view.width))
       let asked = Number.NEGATIVE_INFINITY
       let isIncomplete = true
       let isEnded = false
@@ -160,7 +172,6 @@ export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView
         asked = performance.now()
         isIncomplete = false
         const to = Date.now()
-        const maxPoints = Math.max(LEAST_POINTS, Math.round(view.width))
         client
           .call('hist.query', { tags, from: to - spanMs, to, maxPoints }, { background: true })
           .then((recorded) => {
@@ -172,6 +183,19 @@ export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView
           .catch(() => {
             isIncomplete = true
           })
+      }
+
+      // The extremes of a day do not tell the course of one of its hours.
+      lookCloser = (from, to) => {
+        client
+          .call('hist.query', { tags, from, to, maxPoints, withEnds: true })
+          .then((recorded) => {
+            if (isEnded) return
+            data.record(recorded, to - from)
+            const { min, max } = chart.scales.x!
+            if (!paused.hidden) show(data.aligned(client, Date.now()) as uPlot.AlignedData, min!, max!)
+          })
+          .catch(() => {})
       }
 
       refresh = () => {
