@@ -187,6 +187,7 @@ export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView
 
       // The extremes of a day do not tell the course of one of its hours.
       lookCloser = (from, to) => {
+        if (tags.length === 0) return
         client
           .call('hist.query', { tags, from, to, maxPoints, withEnds: true })
           .then((recorded) => {
