@@ -157,10 +157,18 @@ function begin(pointer: PointerEvent): void {
 function refuse(event: MouseEvent): void {
   const pointerId =
     event instanceof PointerEvent ? event.pointerId : event.isTrusted ? newest?.pointer.pointerId : undefined
-  const refusal = pointerId !== undefined && refusalOf(pointerId)
+  const refusal = isLate(event) ? 'all' : pointerId !== undefined && refusalOf(pointerId)
   if (!refusal || (refusal === 'click' && event.type.startsWith('mouse'))) return
   event.stopPropagation()
   event.preventDefault()
+}
+
+/**
+ * Whether the next press has begun before a busy browser clicks the field that a finger has tapped. The field has had the
+ * focus since, and would take it from the next one, in the middle of a number.
+ */
+function isLate({ isTrusted, timeStamp }: MouseEvent): boolean {
+  return isTrusted && [...presses.values()].some(({ pointer }) => pointer.timeStamp > timeStamp)
 }
 
 /** Ends the press of a mouse whose release was never reported, for example because it went up over another window. */

@@ -144,7 +144,8 @@ test('a keyboard that is about to close types no rest of a number', async () => 
   await expect.poll(() => tag('Dose')).toBe(75)
 })
 
-test('whoever taps from field to field on a slow panel loses no digit', async () => {
+/** A panel with two number fields, "D" and "R". Nobody who taps on it waits for its answer before the next tap. */
+async function openFields() {
   const field = (tag: string, y: number) =>
     element(tag, 'core.numericInput', { y, w: 180, h: 64, bindings: { value: { tag } } })
   const screens = [screen('main', [field('Dose', 0), field('Rate', 80)], { width: 800, height: 480 })]
@@ -168,20 +169,42 @@ test('whoever taps from field to field on a slow panel loses no digit', async ()
     places.set(key, await placeOf(page.locator('[data-osk-panel]').getByText(key, { exact: true })))
   }
   const browser = await page.context().newCDPSession(page)
-  await browser.send('Emulation.setCPUThrottlingRate', { rate: 6 })
-  // Nobody waits for a slow panel before the next tap.
-  const taps = [...'1234R9355D567R8D'].map(async (key, index) => {
-    await new Promise((resolve) => setTimeout(resolve, 70 * index))
-    const down = browser.send('Input.dispatchTouchEvent', {
-      type: 'touchStart',
-      touchPoints: [places.get(key)!],
-    })
-    await new Promise((resolve) => setTimeout(resolve, 25))
-    await Promise.all([down, browser.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })])
-  })
-  await Promise.all(taps)
+  const tap = async (keys: string) => {
+    const sent: Promise<unknown>[] = []
+    for (const key of keys) {
+      for (const [type, touchPoints] of [
+        ['touchStart', [places.get(key)!]],
+        ['touchEnd', []],
+      ] as const) {
+        sent.push(browser.send('Input.dispatchTouchEvent', { type, touchPoints: [...touchPoints] }))
+        await page.waitForTimeout(30)
+      }
+    }
+    await Promise.all(sent)
+  }
   const written = () => engine.parts.stores.audit.query({ action: 'tag.write' }).map((row) => row.newValue)
+  return { page, browser, tap, written }
+}
+
+test('whoever taps from field to field on a slow panel loses no digit', async () => {
+  const { browser, tap, written } = await openFields()
+  await browser.send('Emulation.setCPUThrottlingRate', { rate: 6 })
+  await tap('1234R9355D567R8D')
   await expect.poll(written).toEqual(['8', '567', '9355', '1234'])
+})
+
+test('a panel that was busy during some taps gives no field the focus back', async () => {
+  const { page, tap, written } = await openFields()
+  const busy = page.evaluate(() => {
+    const end = Date.now() + 1000
+    while (Date.now() < end);
+  })
+  await tap('1R2D3')
+  await busy
+  // By now, the browser has sent its own clicks on the fields.
+  await page.waitForTimeout(300)
+  await tap('4R')
+  await expect.poll(written).toEqual(['34', '2', '1'])
 })
 
 test('the login form signs in with password or PIN, and says why it does not', async () => {
