@@ -827,6 +827,40 @@ test('a table shows long texts and the times of earlier days whole, and with lar
   expect(isInView).toBe(true)
 })
 
+test('a low table gives up its line of pages and then its search before its rows', async () => {
+  const sizes = [
+    [200, 'pages'],
+    [120, 'pages'],
+    [70, 'pages'],
+    [160, 'scroll'],
+    [105, 'scroll'],
+  ] as const
+  const tables = sizes.map(([h, paging], index) =>
+    element(`table${index}`, 'core.table', {
+      ...{ x: 310 * (index % 3), y: 210 * Math.floor(index / 3), w: 300, h, textScale: 1.5 },
+      props: { tags: ['Jog', 'Run'], pageSize: 1, paging },
+    }),
+  )
+  const { page } = await open({
+    ...tablePanel,
+    tags: [bool('Jog', true), bool('Run', true)],
+    screens: [screen('main', tables, { width: 1000, height: 420 })] as ProjectDocument['screens'],
+  })
+  await expect.poll(() => page.getByText('On', { exact: true }).count()).toBeGreaterThan(4)
+  const parts = await page.locator('.hmi-table').evaluateAll((tables) =>
+    tables.map((table) => {
+      const view = table.querySelector('.body')!.getBoundingClientRect()
+      const value = table.querySelector('td.value > span')!.getBoundingClientRect()
+      const hasRow = value.right <= view.right && value.bottom <= view.bottom
+      return [hasRow && 'row', ...['bar', 'footer'].filter((part) => table.querySelector(`.${part}`))]
+    }),
+  )
+  const all = ['row', 'bar', 'footer']
+  expect(parts).toEqual([all, ['row', 'bar'], ['row'], all, ['row', 'bar']])
+  // Without pages, the rows scroll.
+  expect(await page.locator('[data-el="table1"] td.name').allInnerTexts()).toEqual(['Jog', 'Run'])
+})
+
 test('low rows cut nothing off letters that reach below their line', async () => {
   const props = { rowSource: 'all', columns: ['name', 'description'], paging: 'scroll' }
   const { page } = await open({

@@ -8,6 +8,7 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { ControlBox } from '../shared/frames.tsx'
 import { saveCsv } from './csv.ts'
 import { pageOfRows, type TableSort, toggleSort } from './order.ts'
+import { tableParts } from './sizes.ts'
 
 /** The parts that every table has around its rows: search, sorting, pages and export. */
 
@@ -46,7 +47,7 @@ interface TableControls<Key> {
 
 export function useTableControls<Key>(ctx: WidgetCtx): TableControls<Key> {
   const { props, h } = ctx.el
-  const isScrolling = props.paging === 'scroll'
+  const { isPaged } = tableParts(ctx.el)
   const rowHeight = fs(ctx, ROW_HEIGHT)
   const { box: body, view, look } = useScrollView(h)
   const [typed, type] = useState('')
@@ -84,7 +85,7 @@ export function useTableControls<Key>(ctx: WidgetCtx): TableControls<Key> {
       goToTop()
     },
     windowOf(count) {
-      if (!isScrolling) {
+      if (isPaged) {
         const { start, end, ...turn } = pageOfRows(count, page, pageSizeOf(props))
         return { start, end, spacer: { before: 0, after: 0 }, turn }
       }
@@ -124,6 +125,7 @@ export function TableFrame<Key>({
   children,
 }: TableFrameProps<Key>) {
   const { props } = ctx.el
+  const { hasBar, hasFooter } = tableParts(ctx.el)
   const hasSearch = props.search !== false
   const hasExport = props.export === true
   const { typed, type, clear, turnTo, body, look } = controls
@@ -135,7 +137,7 @@ export function TableFrame<Key>({
         style={{ '--zm-ts': ctx.textScale } as CSSProperties}
         onKeyDown={(event) => event.stopPropagation()}
       >
-        {(hasSearch || hasExport) && (
+        {hasBar && (
           <div className="bar">
             {hasSearch && (
               <Input
@@ -158,33 +160,35 @@ export function TableFrame<Key>({
             {note}
           </div>
         )}
-        <div className="footer">
-          {turn ? (
-            <>
-              <button
-                type="button"
-                className="hmi-action"
-                disabled={turn.page === 0}
-                onClick={() => turnTo(turn.page - 1)}
-              >
-                Prev
-              </button>
-              <span>
-                {turn.page + 1} / {turn.pages}
-              </span>
-              <button
-                type="button"
-                className="hmi-action"
-                disabled={turn.page === turn.pages - 1}
-                onClick={() => turnTo(turn.page + 1)}
-              >
-                Next
-              </button>
-            </>
-          ) : (
-            `${count} ${count === 1 ? 'row' : 'rows'}`
-          )}
-        </div>
+        {hasFooter && (
+          <div className="footer">
+            {turn ? (
+              <>
+                <button
+                  type="button"
+                  className="hmi-action"
+                  disabled={turn.page === 0}
+                  onClick={() => turnTo(turn.page - 1)}
+                >
+                  Prev
+                </button>
+                <span>
+                  {turn.page + 1} / {turn.pages}
+                </span>
+                <button
+                  type="button"
+                  className="hmi-action"
+                  disabled={turn.page === turn.pages - 1}
+                  onClick={() => turnTo(turn.page + 1)}
+                >
+                  Next
+                </button>
+              </>
+            ) : (
+              `${count} ${count === 1 ? 'row' : 'rows'}`
+            )}
+          </div>
+        )}
       </div>
     </ControlBox>
   )

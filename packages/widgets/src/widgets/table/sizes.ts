@@ -1,4 +1,4 @@
-import { scaledPx } from '@zelmora/project-schema'
+import { type ResolvedElement, scaledPx } from '@zelmora/project-schema'
 import { textWidth } from '../../screen/text-measure.ts'
 import { tagStates } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -87,17 +87,46 @@ export function tableWidths(
   return { widths, control, widened: hasDescriptions ? 'description' : hasTexts ? 'value' : 'name', isNarrow }
 }
 
-/** The heights of the search field, the header, a row and the footer. A row is high enough for a finger. */
-const PAGED = { search: 28, lines: 32 + 44 + 40 }
-const SCROLLING = { search: 28, lines: 28 + 28 + 28 }
+/** A row is high enough for a finger. */
+const PAGED = { header: 32, row: 44, footer: 40 }
+const SCROLLING = { header: 28, row: 28, footer: 28 }
+const SEARCH = 28
 const SEARCH_PADDING = 16
+/** A row of which so much is seen shows its value. */
+const LEAST_ROW = 28
+
+interface TableParts {
+  /** Whether the rows come in pages. Otherwise they scroll. */
+  isPaged: boolean
+  /** The line with the search field and the export. */
+  hasBar: boolean
+  hasFooter: boolean
+}
+
+/** The parts beside which a row has room. In a low box the line of pages goes first, and then the search. */
+export function tableParts({ props, h }: Pick<ResolvedElement, 'props' | 'h'>): TableParts {
+  const hasBar = props.search !== false || props.export === true
+  const whole = { isPaged: props.paging !== 'scroll', hasBar, hasFooter: true }
+  const low = { isPaged: false, hasBar, hasFooter: false }
+  const hasRow = (parts: TableParts) => {
+    const { padding, others } = heightsOf(parts)
+    return h - padding - others >= LEAST_ROW
+  }
+  return [whole, low].find(hasRow) ?? { ...low, hasBar: false }
+}
+
+function heightsOf({ isPaged, hasBar, hasFooter }: TableParts) {
+  const { header, row, footer } = isPaged ? PAGED : SCROLLING
+  const others = header + (hasFooter ? footer : 0) + (hasBar ? SEARCH : 0)
+  // Without a footer, only the beginning of the next row tells that there are more.
+  return { rows: hasFooter ? row : 1.5 * row, others, padding: hasBar ? SEARCH_PADDING : 0 }
+}
 
 /** The text scale of a table: its texts grow only as far as one row with its value still fits into the box. */
 export function tableTextScale({ el, textScale }: Pick<WidgetCtx, 'el' | 'textScale'>): number {
   const { props, w, h } = el
-  const { search, lines } = props.paging === 'scroll' ? SCROLLING : PAGED
-  const hasBar = props.search !== false || props.export === true
-  const height = hasBar ? (h - SEARCH_PADDING) / (search + lines) : h / lines
+  const { rows, others, padding } = heightsOf(tableParts(el))
+  const height = (h - padding) / (others + rows)
   const columns = props.rowSource === 'query' ? [] : tableColumnsOf(props)
   const upToValue = columns.slice(0, columns.indexOf('value') + 1)
   const least = { ...WIDTHS, value: LEAST_VALUE_WIDTH }
