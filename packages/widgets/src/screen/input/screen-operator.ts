@@ -8,9 +8,9 @@ import { operatorLoginRefusal } from '../../writes/write-refusals.ts'
 import { sameContent } from '../same-content.ts'
 import type { PlannedElement, ScreenPlan } from '../screen-plan.ts'
 import { type ActionOptions, ActionRunner } from './action-runner.ts'
-import { DialogQueue } from './dialog-queue.ts'
 import { type GestureEffect, type GestureInput, Gestures } from './gestures.ts'
 import { type OperatedScreen, originOf } from './operated-screen.ts'
+import { SingleDialog } from './single-dialog.ts'
 import { type ConfirmRequest, WriteGate } from './write-gate.ts'
 
 export interface KeypadRequest {
@@ -34,8 +34,8 @@ interface Press {
 
 /** Turns what the operator does on one view of a screen into writes, navigation and dialogs. */
 export class ScreenOperator {
-  readonly confirmations = new DialogQueue<ConfirmRequest, readonly ConfirmLine[]>()
-  readonly keypads = new DialogQueue<KeypadRequest, number>()
+  readonly confirmations = new SingleDialog<ConfirmRequest, readonly ConfirmLine[]>()
+  readonly keypads = new SingleDialog<KeypadRequest, number>()
   readonly gestures = new Gestures()
   readonly gate: WriteGate
   readonly screen: OperatedScreen

@@ -27,8 +27,8 @@ import {
   type WriteRefusal,
 } from '../../writes/write-refusals.ts'
 import type { PlannedElement } from '../screen-plan.ts'
-import type { DialogQueue } from './dialog-queue.ts'
 import { type OperatedScreen, originOf } from './operated-screen.ts'
+import type { SingleDialog } from './single-dialog.ts'
 
 export interface ConfirmRequest {
   title: string
@@ -65,9 +65,9 @@ export interface ConfirmOptions {
  */
 export class WriteGate {
   readonly #screen: OperatedScreen
-  readonly #confirmations: DialogQueue<ConfirmRequest, readonly ConfirmLine[]>
+  readonly #confirmations: SingleDialog<ConfirmRequest, readonly ConfirmLine[]>
 
-  constructor(screen: OperatedScreen, confirmations: DialogQueue<ConfirmRequest, readonly ConfirmLine[]>) {
+  constructor(screen: OperatedScreen, confirmations: SingleDialog<ConfirmRequest, readonly ConfirmLine[]>) {
     this.#screen = screen
     this.#confirmations = confirmations
   }

@@ -92,7 +92,7 @@ interface TableEntries {
   total: number
 }
 
-/** The tags of a project by name, which a table of all tags needs at once. */
+/** The rows of a tag table, with the settings that its element gives each of them. */
 export function tableEntries(props: Props, project: Project, tag: WidgetCtx['tag']): TableEntries {
   const source = tableRowSourceOf(props)
   const names = tableRowTags(

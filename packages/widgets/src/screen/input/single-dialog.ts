@@ -8,7 +8,7 @@ interface OpenDialog<Request> {
 }
 
 /** Shows one dialog at a time. A newer request takes the place of the open dialog, whose caller then gets no answer. */
-export class DialogQueue<Request extends object, Answer> {
+export class SingleDialog<Request extends object, Answer> {
   #open: OpenDialog<Request> | undefined
   #resolve: (answer: Answer | undefined) => void = () => {}
   #count = 0
