@@ -524,6 +524,24 @@ test('a slider writes once, on letting go, and takes no step from an unknown val
   await expect.poll(() => device!.written.slice(2)).toEqual([['Speed', 65]])
 })
 
+test('a slider that is dragged to its end writes the limit, also where no step leads there', async () => {
+  const { page, box, devices } = await openControls(
+    { heat: control('slider', 'Heat', { max: 600, step: 7 }) },
+    [register('Heat', 'HR1', { min: 88, max: 500 })],
+  )
+  const slider = box('heat').locator('input')
+  await expect.poll(() => slider.isEnabled()).toBe(true)
+  const { x, y, width, height } = (await slider.boundingBox())!
+  for (const end of [x + width / 2, x + width + 50, x - 50]) {
+    await page.mouse.move(x + 0.3 * width, y + height / 2)
+    await page.mouse.down()
+    await page.mouse.move(end, y + height / 2)
+    await page.mouse.up()
+    await page.waitForTimeout(700)
+  }
+  expect(devices[0]!.written.map(([, value]) => value)).toEqual([291, 500, 88])
+})
+
 test('the keypad takes the limits of the setpoint that was tapped, and a toggle switches its tag', async () => {
   const { page, tag, box } = await openControls(
     {

@@ -1,5 +1,5 @@
 import { clamp, finiteNumber, roundDecimals } from '@zelmora/basics'
-import { SWIPE_PX } from '@zelmora/ui'
+import { SWIPE_PX, withoutNoise } from '@zelmora/ui'
 import { SlidersHorizontalIcon } from 'lucide-react'
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { fs } from '../paint/text-style.ts'
@@ -75,6 +75,12 @@ export function sliderStep(current: number, key: string, { min, max, step }: Sli
   const decimals = /^\d+\.(\d+)$/.exec(String(step))?.[1]?.length ?? 0
   const next = current + direction * step
   return clamp(decimals > 0 ? Number(next.toFixed(decimals)) : next, min, max)
+}
+
+/** Where a dragged thumb stands: at the nearest step from the lower end, or at the upper end, which may be no step. */
+function sliderStop(dragged: number, { min, max, step }: SliderLimits): number {
+  const nearest = withoutNoise(min + Math.round((dragged - min) / step) * step)
+  return max - dragged < Math.abs(dragged - nearest) ? max : Math.min(nearest, max)
 }
 
 /**
@@ -191,7 +197,9 @@ function Slider(ctx: WidgetCtx) {
         <input
           type="range"
           aria-label={label || 'Value'}
-          {...limits}
+          min={min}
+          max={max}
+          step="any"
           value={shown ?? min}
           disabled={!canWrite}
           style={{ '--filled': roundDecimals(filled, 5) } as CSSProperties}
@@ -204,7 +212,7 @@ function Slider(ctx: WidgetCtx) {
           }}
           // Only a drag moves the thumb. The browser's own keys would move it, too, but write nothing.
           onChange={({ currentTarget }) => {
-            if (isDragged.current) setChoice({ value: currentTarget.valueAsNumber })
+            if (isDragged.current) setChoice({ value: sliderStop(currentTarget.valueAsNumber, limits) })
           }}
           onPointerUp={letGo}
           onPointerCancel={endDrag}
