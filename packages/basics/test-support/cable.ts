@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer, Socket } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
 
 /** A connection to a server of this machine. It can be cut, swallow everything, or hold everything back. */
 export class Cable {
@@ -7,6 +8,7 @@ export class Cable {
   isDead = false
   readonly #target: number
   readonly #sockets = new Set<Socket>()
+  #delayMs = 0
   /** The messages and ends that are held back, in order. */
   #held: (() => void)[] | undefined
   readonly #server = createServer((near) => {
@@ -53,8 +55,18 @@ export class Cable {
     for (const pass of held) pass()
   }
 
+  /** From now on everything takes so long in each direction. */
+  async delay(ms: number): Promise<void> {
+    // What is under way must not be overtaken.
+    this.hold()
+    await pause(this.#delayMs)
+    this.#delayMs = ms
+    this.deliver()
+  }
+
   #pass(happen: () => void): void {
     if (this.#held) this.#held.push(happen)
+    else if (this.#delayMs > 0) setTimeout(happen, this.#delayMs)
     else happen()
   }
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { RpcRequest } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import { onTestFinished } from 'vitest'
+import type { Clock } from '../src/base/clock.ts'
 import { Engine } from '../src/engine.ts'
 import type { EngineOptions } from '../src/engine-options.ts'
 import type { Session } from '../src/sessions/session.ts'
@@ -25,8 +26,11 @@ export class TestStation {
   /** Available from the first start on. */
   engine!: Engine
   readonly #options: Partial<EngineOptions>
+  readonly #engineClock: Clock
 
-  constructor(options: Partial<EngineOptions> = {}) {
+  /** `engineClock` is for tests in which real time passes, in place of `clock`. */
+  constructor(options: Partial<EngineOptions> = {}, engineClock?: Clock) {
+    this.#engineClock = engineClock ?? this.clock
     this.dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'station-'))
     this.#options = options
   }
@@ -47,7 +51,7 @@ export class TestStation {
         tickMs: 10,
         ...this.#options,
       },
-      this.clock,
+      this.#engineClock,
     )
     this.engine = engine
     await engine.start()
