@@ -44,17 +44,24 @@ const LONGEST = 400_000
 
 const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
   async 'in ordinary use'(plant) {
+    plant.changeUnseen()
     await plant.deploy()
     plant.signIn()
   },
-  'after a deploy of the same project': (plant) => plant.deploy(),
-  async 'after a short outage'({ cable, port }) {
+  async 'after a deploy of the same project'(plant) {
+    plant.changeUnseen()
+    await plant.deploy()
+  },
+  async 'after a short outage'(plant) {
+    const { cable, port } = plant
     cable.cut()
+    plant.changeUnseen()
     await pause(OUTAGE)
     await cable.open(port)
   },
   async 'after a restart of the station'(plant) {
     await plant.station.engine.stop()
+    plant.changeUnseen()
     await plant.station.start()
     plant.signIn()
   },
@@ -63,6 +70,7 @@ const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
     // Before somebody turns off the main switch in the evening, the last machine has finished.
     await plant.use(pieces.find(({ title }) => title === 'a wash sequence with two pulses')!)
     await plant.cutPower()
+    plant.changeUnseen()
     await plant.station.start()
     plant.signIn()
     await pause(LATER)
@@ -160,6 +168,11 @@ class Plant {
     await this.#controller.close()
   }
 
+  /** The plant goes on while the station is away. */
+  changeUnseen(): void {
+    for (const { unseen } of pieces) if (unseen) this.#measure(unseen.measured)
+  }
+
   #measure(values: Values): void {
     for (const [tag, value] of Object.entries(values)) this.#controller.measure(tag, value)
   }
@@ -206,7 +219,7 @@ class Plant {
       this.#told = this.#told.filter(({ tag }) => !(tag in piece.controller))
       if (!isAsMeant(told, meant)) faults.push(`${piece.title}, ${when}: "${told}" in place of "${meant}"`)
     }
-    compare('by itself', '')
+    compare('by itself', piece.unseen?.told ?? '')
     for (const step of piece.steps ?? []) {
       await this.#play(piece, step)
       // After a fault, the rest only shows how far it reaches.

@@ -29,6 +29,8 @@ export type Step = {
 export interface Piece {
   /** What the controller has when it is first switched on. It keeps that like all that it is told later. */
   controller: Values
+  /** What the plant changes while nobody looks, before or during whatever happens to the station. */
+  unseen?: { measured: Values; told: string }
   /** Tags in the station's memory, with their initial values. */
   memory?: Values
   /** Calculated tags, each with an alarm for when it is on. */
@@ -47,6 +49,18 @@ const onChange = (tags: string[], code: string) => ({ trigger: { type: 'tagChang
 const write = (tag: string, value: number | boolean) => ({ type: 'write' as const, tag, value })
 
 export const PIECES: Record<string, Piece> = {
+  'a pump that follows a demand while there is water': {
+    controller: { 'Garden.Demand': false, 'Garden.Pump': false, 'Garden.Water': 50 },
+    scripts: [
+      onChange(
+        ['Garden.Demand'],
+        `tags.write('Garden.Pump', tags.read('Garden.Demand') && tags.read('Garden.Water') > 20)`,
+      ),
+    ],
+    unseen: { measured: { 'Garden.Demand': true }, told: 'Garden.Pump = 1' },
+    steps: [{ measured: { 'Garden.Demand': false }, told: 'Garden.Pump = 0' }],
+  },
+
   'one of several modes, with all others off first': {
     controller: { 'Mode.Hand': true, 'Mode.Auto': false, 'Mode.Clean': false },
     buttons: {
