@@ -158,7 +158,7 @@ test('hours of refused rows hold up no others, and are tried again a few at a ti
     queue(`new ${minute}`)
     await drainAfter(60_000)
     expect(table).toContain(`new ${minute}`)
-    if (minute > 10) expect(database.batches.length - before).toBeLessThan(70)
+    if (minute > 10) expect(database.batches.length - before).toBeLessThan(90)
   }
   expect(numbers(3000).filter((value) => !isBad(value) && !table.includes(value))).toEqual([])
 
@@ -187,17 +187,16 @@ test('rows that were refused get another chance also while newer ones always wai
   expect(delivery.cause).toBeUndefined()
 })
 
-test('a sensor that fails again and again delays few of the good rows', async () => {
+test('a sensor that fails again and again delays good rows by a minute at most', async () => {
   const isGood = (second: number) => second % 90 < 40
   database.respond = acceptUnless((value) => !isGood(Number(value)))
-  let late = 0
-  for (const second of numbers(3600)) {
+  for (const second of numbers(1200)) {
     queue(second)
     await drainAfter(1000)
-    if (second >= 60 && isGood(second - 60) && !table.includes(second - 60)) late += 1
+    const late = numbers(Math.max(0, second - 60)).find((value) => isGood(value) && !table.includes(value))
+    if (late !== undefined) expect.fail(`${late} is missing after ${second} s`)
   }
-  expect(late).toBeLessThan(100)
-  expect(database.batches.length).toBeLessThan(2 * 3600)
+  expect(database.batches.length).toBeLessThan(2 * 1200)
 })
 
 test.each([1, 2, 3, 4])('whatever is refused meanwhile, each row arrives once (seed %i)', async (seed) => {
@@ -226,7 +225,7 @@ test.each([1, 2, 3, 4])('whatever is refused meanwhile, each row arrives once (s
   isTableGone = false
   isLineBad = false
   // About a second for each refused row, and more for the last ones: without newer rows, they are tried a few at a time.
-  for (let minutes = bad.size / 60 + 60; minutes > 0; minutes -= 1) await drainAfter(60_000)
+  for (let minutes = bad.size / 60 + 30; minutes > 0; minutes -= 1) await drainAfter(60_000)
   const arrived = new Set(table)
   expect(numbers(rows).filter((value) => !bad.has(value) && !arrived.has(value))).toEqual([])
   bad.clear()

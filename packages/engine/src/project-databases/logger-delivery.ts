@@ -167,9 +167,8 @@ export class LoggerDelivery {
     const [row] = rows as [LoggedRow]
     const cause = `${code}: ${message}`
     if (this.#report(cause)) this.#parts.outbox.setError(this.#logger.id, cause)
-    if (!this.#order.refused(row)) return true
-    this.#pause.fail()
-    return false
+    this.#order.refused(row)
+    return true
   }
 
   /**

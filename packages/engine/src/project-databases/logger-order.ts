@@ -7,8 +7,10 @@ interface OrderParts {
 }
 
 const ROUND_MS = 60_000
+/** After so many refusals in a row, a round goes on where the last one has stopped trying. */
+const SOME_REFUSED = 10
 /** Servers write a line for each refusal: after so many in a row, a round passes over most of the rows that follow. */
-const MANY_REFUSED = 40
+const MANY_REFUSED = 50
 
 /**
  * Decides which of a logger's rows are sent next, in rounds from the oldest to the newest. Rows that the database refuses
@@ -19,10 +21,12 @@ export class LoggerOrder {
   readonly #parts: OrderParts
   /** The present round goes on after this row. */
   #passedTo = 0
-  /** Where rounds pass over rows, each goes on trying where the last one has stopped, after this row. */
+  /** Rows up to this one had their turn, in as many rounds as it took. */
   #triedTo = 0
   #refusedInARow = 0
   #nextRoundAt = 0
+  /** When the table last took rows. */
+  #takenAt = 0
 
   constructor(loggerId: string, parts: OrderParts) {
     this.#loggerId = loggerId
@@ -39,31 +43,32 @@ export class LoggerOrder {
     const { clock, outbox } = this.#parts
     if (clock.monotonic() >= this.#nextRoundAt) this.beginRound()
     const rows = outbox.peek(this.#loggerId, most, this.#passedTo)
-    if (rows.length === 0 && this.#passedTo === this.#triedTo) this.#triedTo = 0
+    if (rows.length === 0 && this.#passedTo <= this.#triedTo) this.#triedTo = 0
     return rows
   }
 
   /** To be called when rows are written. */
   accepted(): void {
     this.#refusedInARow = 0
+    this.#takenAt = this.#parts.clock.monotonic()
   }
 
-  /** To be called when a row is refused alone. Answers whether the table seems to take no rows at all. */
-  refused({ id }: LoggedRow): boolean {
+  /** To be called when a row is refused alone. */
+  refused({ id }: LoggedRow): void {
     const { clock, outbox } = this.#parts
-    const newest = outbox.newest(this.#loggerId)
+    const now = clock.monotonic()
+    if (this.#passedTo === 0) this.#nextRoundAt = now + ROUND_MS
+    // Further on than that, the round has passed over some.
+    if (this.#passedTo <= this.#triedTo) this.#triedTo = Math.max(id, this.#triedTo)
+    this.#passedTo = id
     this.#refusedInARow += 1
-    if (this.#passedTo === 0) {
-      this.#nextRoundAt = clock.monotonic() + ROUND_MS
-      this.#triedTo = Math.max(id, this.#triedTo)
-      this.#passedTo = this.#triedTo
-    } else if (this.#refusedInARow < MANY_REFUSED) {
-      if (this.#passedTo === this.#triedTo) this.#triedTo = id
-      this.#passedTo = id
-    } else {
-      // What made the rows bad may be over: halving the rest soon finds where the good ones begin.
-      this.#passedTo = id + Math.floor((newest - id) / 2)
-    }
-    return this.#refusedInARow >= MANY_REFUSED && id === newest
+    if (this.#refusedInARow === SOME_REFUSED) this.#passedTo = Math.max(id, this.#triedTo)
+    if (this.#refusedInARow < MANY_REFUSED) return
+
+    const newest = outbox.newest(this.#loggerId)
+    const takesNone = id === newest && now - this.#takenAt >= ROUND_MS
+    // What made the rows bad may be over: halving the rest soon finds where the good ones begin. If the table takes none
+    // at all, those that come have to wait, so that they are not written before the older ones.
+    this.#passedTo = takesNone ? Number.POSITIVE_INFINITY : id + Math.floor((newest - id) / 2)
   }
 }
