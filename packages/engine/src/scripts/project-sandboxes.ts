@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { within } from '@zelmora/basics'
 import type { Quality, ScriptRunResult, ScriptStats, ScriptTestResult, TagValue } from '@zelmora/plugin-api'
 import type { Script, VarValues } from '@zelmora/project-schema'
@@ -59,7 +60,11 @@ export class ScriptHost {
     try {
       await this.#addEvaluator('tag', '__expr')
       await this.#addEvaluator('alarm', '__expr_alarm')
-      for (const script of scripts) if (script.enabled) await this.#addScript(script)
+      for (const script of scripts.filter(({ enabled }) => enabled)) {
+        await this.#addScript(script)
+        // Some hundred scripts take seconds, in which the running project goes on.
+        await nextTurn()
+      }
     } catch (error) {
       this.dispose()
       throw error

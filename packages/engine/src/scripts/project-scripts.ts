@@ -5,7 +5,7 @@ import type { Clock } from '../base/clock.ts'
 import { FailureLog } from '../base/failure-log.ts'
 import { clip } from '../base/text.ts'
 import { repeat } from '../base/timers.ts'
-import type { ScriptCaller } from '../sandbox/host-operations.ts'
+import type { ScriptCaller, TriggeringChange } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 import { CutOffScripts, type CutOffScriptsParts } from './cut-off-scripts.ts'
 import type { ExprResult } from './expression-evaluator.ts'
@@ -94,6 +94,8 @@ export class ProjectScripts {
   #triggers = new Map<string, Trigger[]>()
   /** What the scripts of the project that was taken down knew of their tags, by script and tag. */
   #known = new Map<string, KnownValue>()
+  /** By tag whose value is missing, the scripts that wait for it, each with the change that has started it. */
+  readonly #heldBack = new Map<string, Map<string, TriggeringChange>>()
   /** Scripts that were too slow for the changes of their tags. */
   readonly #late = new Set<string>()
   /** End the timers of scripts that run at intervals. */
@@ -111,7 +113,14 @@ export class ProjectScripts {
   }
 
   #newHost(): ScriptHost {
-    const api = engineScriptApi(this.#parts, this.#context, this.#variables, this.#turns, this.#cutOffScripts)
+    const api = engineScriptApi(
+      this.#parts,
+      this.#context,
+      this.#variables,
+      this.#turns,
+      this.#cutOffScripts,
+      (...lacking) => this.#holdBack(...lacking),
+    )
     return new ScriptHost(api, (expr, result) => this.#parts.expressions.refreshed(expr, result))
   }
 
@@ -136,6 +145,7 @@ export class ProjectScripts {
       }
     }
     this.#triggers = new Map()
+    this.#heldBack.clear()
     const { isOff, repeated } = endScripts(this.#parts, this.#host.loaded, successor, this.#cutOffScripts)
     this.#cutOffScripts.forgetAll()
     for (const { begunAt, scriptId, tag } of repeated) {
@@ -237,6 +247,7 @@ export class ProjectScripts {
    * would fall further and further behind.
    */
   tagChanged(tag: string, { v: value, q: quality }: Vqt): void {
+    this.#runHeldBack(tag)
     const triggers = this.#triggers.get(tag)
     if (!triggers) return
     const { cascade = new Set<string>(), hasRead } = this.#context.current
@@ -266,6 +277,28 @@ export class ProjectScripts {
         if (typeof value === 'number') this.#numberRuns.add(() => this.#guarded(scriptId, run))
         else this.#later(scriptId, run)
       }
+    }
+  }
+
+  #holdBack(scriptId: string, tag: string, change: TriggeringChange | undefined): void {
+    if (!change || this.#triggers.get(tag)?.some((trigger) => trigger.scriptId === scriptId)) return
+    const waiting = this.#heldBack.get(tag) ?? new Map()
+    this.#heldBack.set(tag, waiting.set(scriptId, change))
+  }
+
+  /** Runs the scripts again that lacked the tag's value, unless what has started them is over. */
+  #runHeldBack(tag: string): void {
+    const { tags } = this.#parts
+    const waiting = this.#heldBack.get(tag)
+    if (!waiting || !tags.isTold(tag)) return
+    this.#heldBack.delete(tag)
+    for (const [scriptId, change] of waiting) {
+      const present = tags.get(change.tag)
+      if (present?.v !== change.value || !tags.isTold(change.tag)) continue
+      const event: TagChange = { type: 'tagChange', tag: change.tag, value: change.value, quality: present.q }
+      this.#later(scriptId, () =>
+        this.#runTriggered(scriptId, { event, cascade: new Set(), since: 0 }, false),
+      )
     }
   }
 

@@ -18,6 +18,7 @@ import type {
   ScriptLogLevel,
   ScriptRecipeAnswer,
   ScriptRunContext,
+  TriggeringChange,
 } from '../sandbox/host-operations.ts'
 import type { ClientEvents } from '../sessions/client-events.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
@@ -60,8 +61,12 @@ export function engineScriptApi(
   variables: RuntimeVariables,
   turns: ScriptTurns,
   cutOffScripts: CutOffScripts,
+  /** Hears of a run that has not written something, since the tag's value is not known yet. */
+  onLacking: (scriptId: string, tag: string, change: TriggeringChange | undefined) => void,
 ): ScriptHostApi {
   const failures = new FailureLog(parts)
+  /** What was logged of missing values. A controller may be off for days. */
+  const told = new Set<string>()
   /** The runs in which something has failed, with the ids of their scripts. */
   const failed = new Map<RunOutputs, string>()
   const isDevice = (tag: string) => parts.tags.definition(tag)?.source.type === 'device'
@@ -82,7 +87,10 @@ export function engineScriptApi(
       if (lacking !== undefined) {
         const reason = `${clip(tag)} is not written, since no value of ${lacking} is known yet`
         caller?.denied.push(reason)
-        failures.report(`script ${scriptId}`, reason)
+        onLacking(scriptId, lacking, run.current.change)
+        const line = `script ${scriptId}: ${reason}`
+        if (!told.has(line)) parts.log.log('info', line)
+        told.add(line)
         return
       }
       run.current.hasRead = tagsRead?.has(tag) ?? false

@@ -81,6 +81,18 @@ test('what somebody presses stops a machine also before it is known, but sets no
   expect(result.error).toContain('Total is not written, since no value of Ready is known yet')
 })
 
+test('what a change has started is done once the value is there that it lacks', async () => {
+  await morning(onChange('Ready'), 'tags.write("Pump", event.value && tag("Level") < tag("Target"))')
+  station.tags.applyRaw('Ready', { v: true, q: 'good', ts: 0 })
+  await station.idle()
+  station.tags.applyRaw('Pump', { v: false, q: 'good', ts: 0 })
+  await station.idle()
+  expect(written()).toEqual([])
+  station.tags.applyRaw('Level', { v: 10, q: 'good', ts: 0 })
+  await station.idle()
+  expect(written()).toEqual([['Pump', true]])
+})
+
 test('once the values are there, and the memory tag was set, everything is written', async () => {
   await morning(onChange('Auto', 'Level'), 'tags.write("Pump", tag("Auto") && tag("Level") < 20)')
   station.tags.announce('Auto')

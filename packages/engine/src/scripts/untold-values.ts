@@ -22,6 +22,7 @@ interface WritingRun {
  * - A run that has read such a value writes nothing to the device that owes it. An error or a time-out is no value.
  * - The first value of a memory tag that nobody has set replaces nothing that a device has yet to tell. Only scripts
  *   that run at the start do that, to set up their devices.
+ * - A script that a tag has started does it again once the missing value is told.
  * - Not meant are a script that asks for the quality of the value, and an "off" that somebody has asked for or that ends
  *   what the run itself has begun.
  */
@@ -44,7 +45,7 @@ export class UntoldValues {
     this.#qualitiesAsked.add(tag)
   }
 
-  /** A tag whose value the run lacks for this write; `undefined` where it may write. */
+  /** The tag whose value the run has to wait for before this write; `undefined` where it may write. */
   lackingFor(tag: string, value: unknown, { caller, outputs }: WritingRun): string | undefined {
     if (this.#missing.size === 0) return undefined
     const { drivers, tags } = this.#parts
@@ -56,14 +57,14 @@ export class UntoldValues {
 
     const { connectionId } = source
     const isThere = drivers.get(connectionId)?.status === 'connected'
-    const isLacking = (read: string) => {
-      if (this.#qualitiesAsked.has(read)) return false
+    for (const read of this.#missing) {
+      if (this.#qualitiesAsked.has(read)) continue
       const debtors = this.#debtorsOf(read)
-      if (debtors.size === 0) return outputs?.trigger !== 'startup' && !tags.isTold(tag)
       // A write to a device that is not there yet would wait for it, and be decided by then.
-      return debtors.has(connectionId) || !isThere
+      if (debtors.has(connectionId) || (debtors.size > 0 && !isThere)) return read
+      if (debtors.size === 0 && outputs?.trigger !== 'startup' && !tags.isTold(tag)) return tag
     }
-    return [...this.#missing].find(isLacking)
+    return undefined
   }
 
   /** The connections whose devices owe the value: none for a memory tag, several for a calculated one. */
