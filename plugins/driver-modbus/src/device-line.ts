@@ -1,12 +1,12 @@
+import type { Unit } from './road.ts'
 import type { SerialRequest } from './serial-telegram.ts'
-import type { RoadUser } from './turns.ts'
 
 /** Told, with the cause, when a road is lost. */
 export type OnClosed = (cause: string) => void
 
 /** The way to one device over a road that others may share. It is used in turns. */
 export interface DeviceLine {
-  readonly user: RoadUser
+  readonly unit: Unit
   /** Whether a read can be asked: after a lost telegram, a late answer might pass for the answer to it. */
   readonly isReadable: boolean
   /** Tries to make the line readable within this time. */
@@ -15,11 +15,8 @@ export interface DeviceLine {
   prepareWrite(place: SerialRequest, answeredAt: number | undefined): Promise<boolean>
   /** Completes when a request can be sent. */
   ready(): Promise<void>
-  /**
-   * Sends a function code and its data, and completes with those of the answer. A line that can tell late answers from
-   * others waits no longer than `patienceMs`.
-   */
-  ask(body: Buffer, patienceMs?: number): Promise<Buffer>
+  /** Sends a function code and its data, and completes with those of the answer. */
+  ask(body: Buffer): Promise<Buffer>
   /** Ends the use of the line by the connection that gave this. */
   leave(onClosed: OnClosed): Promise<void>
 }

@@ -1,6 +1,5 @@
 import type { DriverContext, DriverValue } from '@zelmora/plugin-api'
-
-const LONGEST_HOLD_MS = 500
+import { LONGEST_HOLD_MS } from './times.ts'
 
 /**
  * Holds values back until they can be told together: some of them may belong together, such as "Auto" and "the door is

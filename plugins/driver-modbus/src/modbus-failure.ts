@@ -63,9 +63,15 @@ export function isBusy(failure: unknown): boolean {
   return (failure as ModbusFailure).modbusCode === 6
 }
 
-/** A gateway answers in place of the device, which is away. */
-export function isOfGateway(failure: unknown): boolean {
-  return [10, 11].includes((failure as ModbusFailure).modbusCode ?? 0)
+/** Whether a gateway refuses with this code in place of a device behind it, which is silent. */
+export function isOfGateway(modbusCode: number): boolean {
+  return modbusCode === 10 || modbusCode === 11
+}
+
+/** Whether the device itself has refused, and so is there. */
+export function hasRefused(failure: unknown): boolean {
+  const { modbusCode } = failure as ModbusFailure
+  return modbusCode !== undefined && !isOfGateway(modbusCode)
 }
 
 export function modbusCause(failure: unknown): string {

@@ -1,9 +1,10 @@
 import { within } from '@zelmora/basics'
 import type { Connection, ModbusArea } from '@zelmora/project-schema'
 import type { DeviceLine, OnClosed } from './device-line.ts'
-import { exceptionName, isOfGateway } from './modbus-failure.ts'
+import { exceptionName, hasRefused } from './modbus-failure.ts'
 import {
   checkAnswer,
+  isOfDevice,
   isRead,
   READ_CODES,
   readRequest,
@@ -13,25 +14,18 @@ import {
   writeSeveralRequest,
 } from './modbus-request.ts'
 import type { Place } from './read-plan.ts'
-import { RequestQueue, TOO_LATE } from './request-queue.ts'
+import { RequestQueue, TOO_LATE } from './road.ts'
 import { SerialBus } from './serial-bus.ts'
 import { SharedSocket } from './shared-socket.ts'
+import { CLOSE_TIMEOUT_MS } from './times.ts'
 
 export type ModbusSettings = Extract<Connection, { driver: 'modbus-tcp' | 'modbus-rtu' }>
 
-const CLOSE_TIMEOUT_MS = 500
 const ILLEGAL_FUNCTION = 'IllegalFunction'
 
-/** A read was not sent: an old answer could have passed for the answer to it, or the device is silent, and rests. */
+/** A read was not sent: an old answer could have passed for the answer to it. */
 export class NotAsked extends Error {
   override readonly message = 'ETIMEDOUT: the device does not answer'
-}
-
-interface ReadOptions {
-  /** Given where the device is read for the sake of a write. */
-  startBefore?: number
-  /** How long to wait for an answer, if less than for others. */
-  patienceMs?: number | undefined
 }
 
 /** The road to one device. Only one request may be under way at a time: whoever asks takes a turn in the queue. */
@@ -42,8 +36,8 @@ export class ModbusLink {
   readonly #onReadAside: (place: Place, answer: readonly number[]) => void
   #line: DeviceLine | undefined
   #answeredAt = 0
-  /** When a value last left for the device. */
-  #sentAt = Number.NEGATIVE_INFINITY
+  /** When the last value left for the device, until the device answers. */
+  #openSince: number | undefined
   /** The last read that the device has answered, if only by a refusal: it may have fallen silent about others. */
   #question: Place | undefined
   /** Some devices have only the functions that write several registers or coils. */
@@ -62,7 +56,7 @@ export class ModbusLink {
 
   /** Whether a value has left since then to which the device has said nothing: it may have taken it. */
   hasUnanswered(since: number): boolean {
-    return this.#sentAt >= since && this.#answeredAt < this.#sentAt
+    return this.#openSince !== undefined && this.#openSince >= since
   }
 
   async open(): Promise<void> {
@@ -71,7 +65,7 @@ export class ModbusLink {
       driver === 'modbus-tcp'
         ? await SharedSocket.join(params, this.#onClosed)
         : await SerialBus.join(params, this.#onClosed)
-    this.queue = new RequestQueue(this.#line.user)
+    this.queue = new RequestQueue(this.#line.unit)
     this.#answeredAt = performance.now()
   }
 
@@ -84,28 +78,24 @@ export class ModbusLink {
     return this.#line?.isReadable ?? true
   }
 
-  /** Waits until a read can be asked, but not for long when the device says nothing. */
+  /** Waits until a read can be asked. Fails when the device says nothing. */
   async untilReadable(area: ModbusArea, start: number, count: number, startBefore?: number): Promise<void> {
-    const isPoll = startBefore === undefined
-    if (isPoll && this.#line?.user.isResting) return
-    const patienceMs = isPoll ? this.#settings.params.timeoutMs : startBefore - performance.now()
+    const patienceMs =
+      startBefore === undefined ? this.#settings.params.timeoutMs : startBefore - performance.now()
     await this.#line?.clear({ code: READ_CODES[area], start, count }, patienceMs)
+    if (!this.isReadable) throw new NotAsked()
   }
 
-  /** Reads registers, or bits as 0 and 1. */
-  async read(
-    { area, count, start }: Place,
-    { patienceMs, startBefore }: ReadOptions = {},
-  ): Promise<number[]> {
+  /** Reads registers, or bits as 0 and 1. `startBefore` is given where that is for the sake of a write. */
+  async read({ area, count, start }: Place, startBefore?: number): Promise<number[]> {
     const askedAt = performance.now()
-    if (startBefore === undefined && this.#line?.user.isResting) throw new NotAsked()
     try {
-      const answer = await this.#request(readRequest(READ_CODES[area], start, count), startBefore, patienceMs)
+      const answer = await this.#request(readRequest(READ_CODES[area], start, count), startBefore)
       const values = readValues(area, count, answer)
       if (startBefore !== undefined) this.#onReadAside({ area, start, count }, values)
       return values
     } finally {
-      if (this.#answeredAt >= askedAt) this.#question = { area, start, count }
+      if (this.#answeredAt > askedAt) this.#question = { area, start, count }
     }
   }
 
@@ -139,20 +129,23 @@ export class ModbusLink {
 
   /** Fails when the device doesn't answer. Any answer of its own counts, a refusal too. */
   async #expectAnswer(place: Place, startBefore: number): Promise<void> {
-    await this.read(place, { startBefore }).catch((failure) => {
-      if (!exceptionName(failure) || isOfGateway(failure)) throw failure
+    await this.read(place, startBefore).catch((failure) => {
+      if (!hasRefused(failure)) throw failure
     })
   }
 
-  async #request(body: Buffer, startBefore?: number, patienceMs?: number): Promise<Buffer> {
+  async #request(body: Buffer, startBefore?: number): Promise<Buffer> {
     const line = this.#line!
     await line.ready()
     this.queue.throwIfClosed()
     if (startBefore !== undefined && performance.now() > startBefore) throw new Error(TOO_LATE)
     if (isRead(body[0]!) && !line.isReadable) throw new NotAsked()
-    if (!isRead(body[0]!)) this.#sentAt = performance.now()
-    const answer = await line.ask(body, patienceMs)
-    this.#answeredAt = performance.now()
+    if (!isRead(body[0]!)) this.#openSince = performance.now()
+    const answer = await line.ask(body)
+    if (isOfDevice(answer)) {
+      this.#answeredAt = performance.now()
+      this.#openSince = undefined
+    }
     checkAnswer(body, answer)
     return answer
   }

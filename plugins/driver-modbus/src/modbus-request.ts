@@ -1,5 +1,5 @@
 import type { ModbusArea } from '@zelmora/project-schema'
-import { Refusal } from './modbus-failure.ts'
+import { isOfGateway, Refusal } from './modbus-failure.ts'
 
 /** Requests and answers as every road carries them: a function code and its data. */
 
@@ -52,6 +52,11 @@ function bitsOf(values: readonly number[]): Buffer {
 
 function wordsOf(values: readonly number[]): Buffer {
   return Buffer.from(values.flatMap((value) => [value >> 8, value & 0xff]))
+}
+
+/** Whether the device itself has answered, if only by a refusal, and not a gateway in its place. */
+export function isOfDevice(answer: Buffer): boolean {
+  return answer[0]! < REFUSED || !isOfGateway(answer[1]!)
 }
 
 /** Fails when the device has refused the request, or has answered another one. */

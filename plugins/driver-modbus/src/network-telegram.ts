@@ -1,5 +1,3 @@
-import { REFUSED } from './modbus-request.ts'
-
 /**
  * Over a network, each telegram begins with its number, which the answer repeats, two zero bytes, the length of the
  * rest, and the unit id.
@@ -8,8 +6,6 @@ export const HEADER_LENGTH = 7
 const LENGTH_ENDS = 6
 const SHORTEST_REST = 3
 const LONGEST_REST = 254
-/** A gateway answers with these when a device behind it is silent. */
-const UNREACHED = [10, 11]
 
 export function networkTelegram(number: number, unitId: number, body: Buffer): Buffer {
   const telegram = Buffer.allocUnsafe(HEADER_LENGTH + body.length)
@@ -29,9 +25,4 @@ export function findTelegram(bytes: Buffer): { telegram: Buffer; end: number } |
     return end <= bytes.length ? { telegram: bytes.subarray(at, end), end } : undefined
   }
   return undefined
-}
-
-/** Whether a gateway has answered in place of a device behind it. */
-export function isOfGateway(telegram: Buffer): boolean {
-  return telegram[HEADER_LENGTH]! >= REFUSED && UNREACHED.includes(telegram[HEADER_LENGTH + 1]!)
 }

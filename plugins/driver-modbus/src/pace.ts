@@ -1,8 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { PAUSES_MS, QUICK_MS } from './times.ts'
 
-const PAUSES_MS = [0, 20, 50, 100]
-/** A request is quick when it follows an answer within this time. */
-const QUICK_MS = 150
 /** So many of the last quick requests are looked at, and so many of them may be lost. */
 const WATCHED = 6
 const MOST_LOST = 1

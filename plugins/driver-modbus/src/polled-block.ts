@@ -1,4 +1,4 @@
-import { GrowingPause, scattered } from '@zelmora/basics'
+import { scattered } from '@zelmora/basics'
 import type { DriverItem, DriverValue } from '@zelmora/plugin-api'
 import { type ByteOrder, type ModbusArea, parseAddress } from '@zelmora/project-schema'
 import { type Place, type PlanItem, planBlocks, type ReadBlock, splitBlock } from './read-plan.ts'
@@ -20,8 +20,10 @@ export class PolledBlock implements ReadBlock<PolledItem> {
   readAt: number | undefined
   /** Whether the device has ever answered the request. */
   wasAnswered = false
-  readonly #pause = new GrowingPause()
-  #restsUntil = 0
+  /** A request for it waits, or is under way. */
+  isAsked = false
+  /** How often in a row the device was silent about it while it answered other requests. */
+  ignored = 0
   #probes = 0
 
   constructor({ area, count, items, start }: ReadBlock<PolledItem>) {
@@ -35,33 +37,11 @@ export class PolledBlock implements ReadBlock<PolledItem> {
     return planBlocks(items, maxRegisters).map((block) => new PolledBlock(block))
   }
 
-  /** The device has been silent about the block while it answered other requests. */
-  get isIgnored(): boolean {
-    return this.#restsUntil > 0
-  }
-
-  get isResting(): boolean {
-    return performance.now() < this.#restsUntil
-  }
-
-  /** Leaves the block alone for a while, each time for longer: a request without an answer holds up all others. */
-  rest(): void {
-    this.#restsUntil = performance.now() + this.#pause.take()
-  }
-
-  /** Has the block asked for at once: the device was away, and may not ignore it any more. */
-  endRest(): void {
-    if (!this.isIgnored) return
-    this.#restsUntil = performance.now()
-    this.#pause.reset()
-  }
-
   /** Notes an answer, and finds the values in it. */
   take(answer: readonly number[]): DriverValue[] {
     this.readAt = performance.now()
     this.wasAnswered = true
-    this.#restsUntil = 0
-    this.#pause.reset()
+    this.ignored = 0
     return valuesOf(this.items, answer, this.start)
   }
 

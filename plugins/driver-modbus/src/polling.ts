@@ -1,9 +1,10 @@
 import type { DriverContext, DriverDiagnostics, DriverItem } from '@zelmora/plugin-api'
 import { HeldValues } from './held-values.ts'
-import { exceptionName, isLinkFailure, isOfGateway, messageOf, modbusCause } from './modbus-failure.ts'
+import { exceptionName, hasRefused, isLinkFailure, messageOf, modbusCause } from './modbus-failure.ts'
 import { type ModbusLink, type ModbusSettings, NotAsked } from './modbus-link.ts'
 import { PolledBlock, type PolledItem, polledItem } from './polled-block.ts'
 import type { Place } from './read-plan.ts'
+import { SILENT_MS, STALE_MS } from './times.ts'
 
 interface PollingParts {
   settings: ModbusSettings
@@ -19,24 +20,15 @@ interface PollingParts {
 /** How a read has ended. A device that lacks a register of a block refuses the whole block. */
 type Outcome = 'read' | 'lacking' | 'failed'
 
-/** When the device stops answering, its last values stand for a round of polling and so much longer. */
-const STALE_MS = 5000
-/** A device counts as silent after so many reads without an answer, and so long a time. */
+/** A device counts as silent after so many reads without an answer, and some time. */
 const SILENT_READS = 3
-const SILENT_MS = 5000
-/** A silent device is asked again soon, however rarely it is polled: most of its blocks were left out. */
-const SILENT_POLL_MS = 1000
-/** For an answer about a block that the device has ignored, polls wait so many times as long as for others. */
-const PATIENCE_FACTOR = 5
-const SHORTEST_PATIENCE_MS = 300
 const ILLEGAL_DATA_ADDRESS = 'IllegalDataAddress'
 const INVALID_ADDRESS = 'InvalidAddress'
 const AVERAGED_READS = 50
 
 /**
- * Reads the values of one device again and again, and tells them. What the device does not answer holds up the rest as
- * little as possible: a block about which it is silent is asked for ever more rarely, and of a device that is silent
- * altogether only one block.
+ * Reads the values of one device again and again, and tells them. No poll waits for a block that the device has ignored
+ * while it answered others: it is read when the road has time for it.
  */
 export class Polling {
   readonly #parts: PollingParts
@@ -47,7 +39,6 @@ export class Polling {
   #timer: NodeJS.Timeout | undefined
   #isPolling = false
   #stopped = false
-  #polls = 0
   #pollDurationMs = 0
   #heardAt = 0
   /** Reads without an answer since the device was last heard, and the blocks about which it was silent. */
@@ -116,33 +107,38 @@ export class Polling {
     if (this.#stopped) return
     this.#timer = setTimeout(async () => {
       this.#isPolling = true
-      try {
-        await this.#poll()
-      } catch (failure) {
-        this.#parts.diagnostics.lastError = String(failure)
-      }
+      await this.#poll()
       this.#isPolling = false
       this.#values.tell()
-      this.#schedule(this.#isSilent ? Math.min(this.#pollMs, SILENT_POLL_MS) : this.#pollMs)
+      this.#schedule(this.#pollMs)
     }, delayMs)
   }
 
   async #poll(): Promise<void> {
     const startedAt = performance.now()
-    this.#polls += 1
-    // Each time another one: the device may ignore some of them.
-    if (this.#isSilent) await this.#readBlock(this.#blocks[this.#polls % this.#blocks.length]!)
     for (const block of [...this.#blocks]) {
-      if (this.#stopped || this.#isSilent) break
-      if (!block.isResting) await this.#readBlock(block)
+      if (this.#stopped) break
+      if (block.isAsked) continue
+      if (block.ignored === 0) await this.#ask(block)
+      else void this.#ask(block).then(() => this.#isPolling || this.#values.tell())
     }
     this.#pollDurationMs = performance.now() - startedAt
+  }
+
+  async #ask(block: PolledBlock): Promise<void> {
+    block.isAsked = true
+    try {
+      await this.#readBlock(block)
+    } catch (failure) {
+      this.#parts.diagnostics.lastError = String(failure)
+    }
+    block.isAsked = false
   }
 
   /** Reads a block, or as much of it as the device has. */
   async #readBlock(block: PolledBlock): Promise<void> {
     // Some devices are silent about all of a block that has a register which they lack.
-    const isDoubtful = block.isIgnored && !block.wasAnswered
+    const isDoubtful = block.ignored > 0 && !block.wasAnswered
     if (!isDoubtful && (await this.#read(block)) !== 'lacking') return
     const parts = block.split(this.#parts.settings.params.maxRegistersPerRead)
     // One item shows whether the device has anything of the block.
@@ -150,7 +146,7 @@ export class Polling {
     if (hasAny === 'lacking') this.#values.add(block.bad(ILLEGAL_DATA_ADDRESS))
     if (hasAny !== 'read' || (isDoubtful && (await this.#read(block)) === 'read')) return
     this.#blocks.splice(this.#blocks.indexOf(block), 1, ...parts)
-    for (const part of parts) await this.#readBlock(part)
+    for (const part of parts) await this.#ask(part)
   }
 
   /** Reads the block, or one item of it. */
@@ -161,10 +157,10 @@ export class Polling {
       if (!link.isReadable) await link.untilReadable(area, start, count)
       const answer = await link.queue.runRead(async () => {
         const askedAt = performance.now()
-        const data = await link.read(asked, { patienceMs: this.#patienceMs(block) })
+        const data = await link.read(asked)
         this.#noteLatency(performance.now() - askedAt)
         return data
-      })
+      }, block.ignored)
       diagnostics.reads += 1
       this.#values.add(asked.take(answer))
       this.#heard(block)
@@ -180,7 +176,7 @@ export class Polling {
     const exception = exceptionName(failure)
     diagnostics.errors += 1
     diagnostics.lastError = cause
-    if (exception && !isOfGateway(failure)) {
+    if (exception && hasRefused(failure)) {
       this.#heard(block)
       if (exception === ILLEGAL_DATA_ADDRESS) return 'lacking'
       this.#values.add(block.bad(exception))
@@ -198,11 +194,10 @@ export class Polling {
   #heard(block?: PolledBlock): void {
     this.#heardAt = performance.now()
     this.#silentReads = 0
-    for (const ignored of this.#unanswered) if (ignored !== block) ignored.rest()
+    for (const other of this.#unanswered) if (other !== block) other.ignored += 1
     this.#unanswered.clear()
     if (!this.#isSilent) return
     this.#isSilent = false
-    for (const other of this.#blocks) other.endRest()
     this.#parts.report('connected')
   }
 
@@ -212,24 +207,13 @@ export class Polling {
     for (const other of this.#blocks) {
       if (other.readAt !== undefined && other.readAt < oldest) this.#values.add(other.bad())
     }
-    if (block.isIgnored) {
-      block.rest()
-      return
-    }
-    if (this.#isSilent) return
     if (!(failure instanceof NotAsked)) this.#unanswered.add(block)
     // A device that has answered others may never answer for this block.
-    if (this.#parts.diagnostics.reads > 0 && !block.wasAnswered) return
+    if (block.ignored > 0 || (this.#parts.diagnostics.reads > 0 && !block.wasAnswered)) return
     this.#silentReads += 1
-    if (this.#silentReads < SILENT_READS || now < this.#heardAt + SILENT_MS) return
+    if (this.#isSilent || this.#silentReads < SILENT_READS || now < this.#heardAt + SILENT_MS) return
     this.#isSilent = true
     this.#parts.report('connecting')
-  }
-
-  /** What the device probably ignores holds up writes for little longer than other questions do. */
-  #patienceMs(block: PolledBlock): number | undefined {
-    const usualMs = block.isIgnored ? this.averageLatencyMs() : undefined
-    return usualMs && Math.max(SHORTEST_PATIENCE_MS, PATIENCE_FACTOR * usualMs)
   }
 
   #noteLatency(ms: number): void {

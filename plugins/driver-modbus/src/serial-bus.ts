@@ -5,15 +5,12 @@ import type { ModbusRtuParams } from '@zelmora/project-schema'
 import type { SerialPort } from 'serialport'
 import type { OnClosed } from './device-line.ts'
 import { isRead } from './modbus-request.ts'
+import { Road } from './road.ts'
 import { SerialLine } from './serial-line.ts'
 import { findAnswer, isAnswerToRead, requestOf } from './serial-telegram.ts'
-import { Turns } from './turns.ts'
+import { SHORTEST_SILENCE_MS, SILENT_CHARACTERS } from './times.ts'
 
-/** Between two telegrams a serial line is silent for the time of 3.5 characters, and never for less than this. */
-const SHORTEST_SILENCE_MS = 1.75
 const LONGEST_TELEGRAM = 256
-/** A silent device may hold up the others on its line for so long. */
-const SILENT_HOLDS_MS = 500
 /**
  * An adapter may lose an echo now and then. When so many are missing in a row, it was exchanged for one without an
  * echo.
@@ -27,7 +24,7 @@ const buses = new Map<string, Promise<SerialBus>>()
 
 /** A serial port, shared by the connections to all devices that are wired to it. Their requests take turns. */
 export class SerialBus {
-  readonly turns = new Turns(SILENT_HOLDS_MS)
+  readonly road = new Road()
   readonly #port: SerialPort
   readonly #characterMs: number
   readonly #betweenTelegramsMs: number
@@ -51,7 +48,7 @@ export class SerialBus {
     this.#port = port
     const bitsPerCharacter = 1 + dataBits + (parity === 'none' ? 0 : 1) + stopBits
     this.#characterMs = (1000 * bitsPerCharacter) / baudRate
-    this.#betweenTelegramsMs = Math.max(SHORTEST_SILENCE_MS, 3.5 * this.#characterMs)
+    this.#betweenTelegramsMs = Math.max(SHORTEST_SILENCE_MS, SILENT_CHARACTERS * this.#characterMs)
     let cause = 'closed: the serial port was closed'
     port.on('data', (data: Buffer) => this.#receive(data))
     port.on('error', ({ message }) => {

@@ -4,7 +4,7 @@ import { Connection, type ModbusRtuParams } from '@zelmora/project-schema'
 import type { SerialPort } from 'serialport'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { readRequest, writeOneRequest } from './modbus-request.ts'
-import { RequestQueue } from './request-queue.ts'
+import { RequestQueue } from './road.ts'
 import { SerialBus } from './serial-bus.ts'
 import { checksum } from './serial-telegram.ts'
 
@@ -98,7 +98,7 @@ function openLine(kind: Kind, settings: object = {}) {
   const connection = { id: 'plc', name: 'PLC', driver: 'modbus-rtu', params: { path: 'x', ...settings } }
   const params = Connection.parse(connection).params as ModbusRtuParams
   const line = new SerialBus(port as unknown as SerialPort, params).lineTo(params, () => {})
-  const queue = new RequestQueue(line.user)
+  const queue = new RequestQueue(line.unit)
   const ask = async (body: Buffer) => {
     await line.ready()
     return line.ask(body)
@@ -196,7 +196,7 @@ test.each([1, 2, 3])('after %i lost telegrams a write goes out next', async (los
   while (left > 0) await vi.advanceTimersByTimeAsync(10)
   const before = port.sent.length
   const written = write(7)
-  while (port.written.length === 0) await vi.advanceTimersByTimeAsync(10)
+  while (port.written.length === 0) await vi.advanceTimersByTimeAsync(1)
   expect(port.sent.slice(before)).toEqual([6])
   await vi.advanceTimersByTimeAsync(100)
   expect(await written).toBe(true)

@@ -7,10 +7,11 @@ import type {
   DriverWriteResult,
 } from '@zelmora/plugin-api'
 import { type ModbusAddress, parseAddress } from '@zelmora/project-schema'
-import { exceptionName, isAccepted, isBusy, messageOf, modbusCause } from './modbus-failure.ts'
+import { exceptionName, hasRefused, isAccepted, isBusy, messageOf, modbusCause } from './modbus-failure.ts'
 import type { ModbusLink, ModbusSettings } from './modbus-link.ts'
 import type { Place } from './read-plan.ts'
 import { encodeRegisters } from './register-codec.ts'
+import { ASK_AGAIN_MS, BUSY_MS, HOLD_MS, LONGEST_CYCLE_MS } from './times.ts'
 
 interface WritingParts {
   settings: ModbusSettings
@@ -31,14 +32,6 @@ interface Write {
   reject(failure: unknown): void
 }
 
-/** For so long, a device that is busy is asked again. */
-const BUSY_MS = 2000
-/** What switches on an output for an operator who holds a button waits for a busy device only so long. */
-const HOLD_MS = 500
-const ASK_AGAIN_MS = 20
-/** Many controllers take written registers only at the end of their cycle, which rarely takes longer than this. */
-const LONGEST_CYCLE_MS = 200
-
 /** The register does not show yet what was last written to it. */
 class NotTaken extends Error {}
 
@@ -50,6 +43,8 @@ export class Writing {
   readonly #parts: WritingParts
   /** The oldest first. */
   readonly #waiting: Write[] = []
+  /** When a write last had its turn. Those that waited behind it have no older claim to the line. */
+  #servedAt = 0
   /**
    * By register, the last write to one of its bits that waits until the register can be read. Later writes to the
    * register wait for it.
@@ -108,8 +103,13 @@ export class Writing {
       const write = this.#waiting[0]!
       const { link } = this.#parts
       const begunAt = performance.now()
+      const { askedAt, startBefore } = write
+      const send = () => {
+        this.#servedAt = performance.now()
+        return write.send(startBefore)
+      }
       try {
-        await link.queue.run(() => write.send(write.startBefore), write.askedAt, write.startBefore)
+        await link.queue.run(send, { due: Math.max(askedAt, this.#servedAt), startBefore })
         write.resolve()
       } catch (failure) {
         putOffAt ??= performance.now()
@@ -118,7 +118,7 @@ export class Writing {
           await pause(ASK_AGAIN_MS)
           continue
         }
-        const isUnanswered = !exceptionName(failure) && link.hasUnanswered(begunAt)
+        const isUnanswered = !hasRefused(failure) && link.hasUnanswered(begunAt)
         write.reject(isUnanswered ? new Error(notAnswered(messageOf(failure))) : failure)
       }
       putOffAt = undefined
@@ -166,7 +166,7 @@ export class Writing {
 
   /** Reads a register of which one bit is to change, once it shows what was last written to it. */
   async #readTaken(offset: number, startBefore: number): Promise<number> {
-    const [word = 0] = await this.#parts.link.read({ area: 'hr', start: offset, count: 1 }, { startBefore })
+    const [word = 0] = await this.#parts.link.read({ area: 'hr', start: offset, count: 1 }, startBefore)
     const last = this.#written.get(offset)
     const isTaken = !last || (word & last.mask) === (last.word & last.mask)
     if (!isTaken && performance.now() < last.at + LONGEST_CYCLE_MS) throw new NotTaken()

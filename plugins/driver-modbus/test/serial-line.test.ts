@@ -147,6 +147,7 @@ test('an answer is read when it comes, also when nothing else happens in the pro
   await link.open()
   const askedAt = performance.now()
   await link.untilReadable('hr', 0, 1)
-  expect(await link.read({ area: 'hr', start: 0, count: 1 })).toEqual([7])
+  const read = link.queue.run(() => link.read({ area: 'hr', start: 0, count: 1 }))
+  expect(await read).toEqual([7])
   expect(performance.now() - askedAt).toBeLessThan(2000)
 })
