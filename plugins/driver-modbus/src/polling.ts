@@ -86,6 +86,7 @@ export class Polling {
   /** Takes what was read for another reason than a poll: some devices clear registers when they are read. */
   take(place: Place, answer: readonly number[]): void {
     if (this.#stopped) return
+    for (const block of this.#blocks) if (block.idsAt(place).length > 0) this.#unanswered.delete(block)
     this.#heard()
     this.#values.addBetween(this.#blocks.flatMap((block) => block.valuesIn(answer, place)))
     if (!this.#isPolling) this.#values.tell()

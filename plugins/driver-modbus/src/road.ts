@@ -11,26 +11,6 @@ import {
   YIELD_FACTOR,
 } from './times.ts'
 
-export const TOO_LATE = 'write timeout'
-
-interface Job {
-  unit: Unit
-  /** When it was asked for. Reads are asked for as if later. */
-  due: number
-  notBefore: number
-  /** How often in a row the unit was silent about this while it answered others. */
-  ignored: number
-  start(): Promise<void>
-}
-
-interface JobOptions {
-  due?: number
-  notBefore?: number
-  /** The job fails if its turn has not come by then. */
-  startBefore?: number | undefined
-  ignored?: number | undefined
-}
-
 /**
  * The road to all units of one line, a serial port or a socket. Who may use it next, and for how long?
  *
@@ -68,6 +48,7 @@ export class Road {
   /** Takes back jobs that wait. The one that runs keeps its turn until it ends, since its request is under way. */
   remove(jobs: ReadonlySet<Job>): void {
     this.#waiting = this.#waiting.filter((job) => !jobs.has(job))
+    if (!this.#running) this.#next()
   }
 
   #next(): void {
@@ -167,6 +148,26 @@ export class Road {
       isSuspect ? job.notBefore <= now : job.due <= now && !job.unit.isSilent,
     )
   }
+}
+
+export const TOO_LATE = 'write timeout'
+
+interface Job {
+  unit: Unit
+  /** When it was asked for. Reads are asked for as if later. */
+  due: number
+  notBefore: number
+  /** How often in a row the unit was silent about this while it answered others. */
+  ignored: number
+  start(): Promise<void>
+}
+
+interface JobOptions {
+  due?: number
+  notBefore?: number
+  /** The job fails if its turn has not come by then. */
+  startBefore?: number | undefined
+  ignored?: number | undefined
 }
 
 /** A unit on the road, as the others there feel it. */

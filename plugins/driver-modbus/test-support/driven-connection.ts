@@ -1,4 +1,10 @@
-import type { DriverContext, DriverItem, DriverValue, DriverWriteItem } from '@zelmora/plugin-api'
+import {
+  type DriverContext,
+  type DriverItem,
+  type DriverValue,
+  type DriverWriteItem,
+  WRITE_MUST_START_MS,
+} from '@zelmora/plugin-api'
 import { Connection, type DataType } from '@zelmora/project-schema'
 import { onTestFinished, vi } from 'vitest'
 import { ModbusConnection } from '../src/modbus-connection.ts'
@@ -45,7 +51,7 @@ export class DrivenConnection extends ModbusConnection {
     this.heldOutputs = heldOutputs
   }
 
-  override write(items: DriverWriteItem[], startBefore = performance.now() + 4500) {
+  override write(items: DriverWriteItem[], startBefore = performance.now() + WRITE_MUST_START_MS) {
     return super.write(items, startBefore)
   }
 

@@ -1,3 +1,4 @@
+import { GrowingPause } from '@zelmora/basics'
 import { seededRandom } from '@zelmora/basics/test-support'
 import { WRITE_MUST_START_MS } from '@zelmora/plugin-api'
 import { Connection } from '@zelmora/project-schema'
@@ -28,9 +29,6 @@ interface Write {
 /** The lines that are played, by their port. */
 export const playedLines = new Map<string | number, PlayedLine>()
 
-/** The pauses before a connection that has failed is replaced, as a driver host makes them. */
-const SHORTEST_PAUSE_MS = 1000
-const LONGEST_PAUSE_MS = 30_000
 /** Nobody waits longer for a write, and for the question before it. */
 const LATEST_WRITE_MS = 2 * WRITE_MUST_START_MS + 500
 
@@ -42,6 +40,8 @@ class PlayedPlant {
   readonly #random: (below: number) => number
   readonly #connections: ModbusConnection[] = []
   readonly #isConnected: boolean[] = []
+  /** Before a connection that has failed is replaced, as a driver host makes them. */
+  readonly #pauses: GrowingPause[]
   readonly #mixedUp: string[] = []
   readonly writes: Write[] = []
   /** By unit, when which registers were told together. */
@@ -55,20 +55,20 @@ class PlayedPlant {
     this.#place = plant.driver === 'modbus-tcp' ? { port } : { path: `/played/${port}` }
     this.#random = seededRandom(seed)
     this.told = plant.units.map(() => [])
+    this.#pauses = plant.units.map(() => new GrowingPause())
     playedLines.set('port' in this.#place ? port : this.#place.path, this.#line)
   }
 
-  async start(unit: number, pauseMs = SHORTEST_PAUSE_MS): Promise<void> {
+  async start(unit: number): Promise<void> {
     const { driver, registers = [0, 100], timeoutMs } = this.#plant
-    let nextPauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)
     let isReplaced = false
     const replace = async () => {
       if (isReplaced) return
       isReplaced = true
       this.#isConnected[unit] = false
-      await new Promise((resolve) => setTimeout(resolve, pauseMs))
+      await new Promise((resolve) => setTimeout(resolve, this.#pauses[unit]!.take()))
       await connection.disconnect()
-      if (!this.isOver) await this.start(unit, nextPauseMs)
+      if (!this.isOver) await this.start(unit)
     }
     const ignore = () => {}
     const params = { host: 'gateway', ...this.#place, timeoutMs, unitId: unit + 1 }
@@ -81,7 +81,7 @@ class PlayedPlant {
         if (status === 'error') void replace()
         if (status !== 'connected') return
         this.#isConnected[unit] = true
-        nextPauseMs = SHORTEST_PAUSE_MS
+        this.#pauses[unit]!.reset()
       },
       onValues: (values) => {
         const good = values.filter(({ q }) => q === 'good')
@@ -158,13 +158,13 @@ class PlayedPlant {
   }
 }
 
-/** Plays a plant, and answers what became of the writes and values, and the faults. */
-export async function play(plant: Plant, { minutes = 3, seed = 1 } = {}) {
+/** Plays three minutes of a plant, and answers what became of the writes and values, and the faults. */
+export async function play(plant: Plant, seed = 1) {
   const played = new PlayedPlant(plant, seed)
   await Promise.all(plant.units.map((_, unit) => played.start(unit)))
   played.operate()
   if (plant.scriptsEveryMs) played.runScripts(plant.scriptsEveryMs)
-  await vi.advanceTimersByTimeAsync(60_000 * minutes)
+  await vi.advanceTimersByTimeAsync(180_000)
   await played.end()
   const { told, writes } = played
   return {

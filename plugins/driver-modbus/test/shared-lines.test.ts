@@ -4,7 +4,7 @@ import { type Plant, play, playedLines } from '../test-support/played-plant.ts'
 
 /** Minutes of devices that are dead, slow, lose telegrams and come back, in simulated time. */
 
-// Fake timers leave these alone.
+// What fake timers leave alone, and the lines.
 vi.mock('node:timers/promises', () => ({
   setTimeout: (ms: number) => new Promise((resolve) => setTimeout(resolve, ms)),
 }))
@@ -75,8 +75,11 @@ test.each(Object.keys(LINES))('on %s, devices are found again soon after they we
   ] as const
   for (const units of [[healthy], [healthy, healthy, healthy]]) {
     const { faults, msUntilRead } = await play({ ...LINES[line]!, units, away })
-    const times = away.flatMap(([, back]) => units.map((_, unit) => msUntilRead(unit, back)))
-    expect(Math.max(...times)).toBeLessThan(8000)
+    // A connection that has failed is tried again after pauses that grow.
+    const late = away.flatMap(([from, until]) =>
+      units.map((_, unit) => msUntilRead(unit, until)).filter((ms) => ms > Math.max(6000, until - from)),
+    )
+    expect(late).toEqual([])
     expect(faults).toEqual([])
   }
 })
@@ -100,7 +103,7 @@ test.each(PATIENT_LINES)('on %s, a device may need its time beside a quick one',
 test.each(Object.keys(LINES))('on %s, no late answer passes for another one', async (line) => {
   const still = { standsStillMs: 6000 }
   for (const seed of [1, 2, 3]) {
-    const { faults, told } = await play({ ...LINES[line]!, units: [still, still, healthy] }, { seed })
+    const { faults, told } = await play({ ...LINES[line]!, units: [still, still, healthy] }, seed)
     expect(faults).toEqual([])
     expect(told.filter((values) => values.length < 20)).toEqual([])
   }
