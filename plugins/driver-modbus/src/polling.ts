@@ -4,7 +4,7 @@ import { exceptionName, hasRefused, isLinkFailure, messageOf, modbusCause } from
 import { type ModbusLink, type ModbusSettings, NotAsked } from './modbus-link.ts'
 import { PolledBlock, type PolledItem, polledItem } from './polled-block.ts'
 import type { Place } from './read-plan.ts'
-import { SILENT_MS, STALE_MS } from './times.ts'
+import { ASK_SILENT_AGAIN_MS, SILENT_MS, STALE_MS } from './times.ts'
 
 interface PollingParts {
   settings: ModbusSettings
@@ -111,7 +111,7 @@ export class Polling {
       await this.#poll()
       this.#isPolling = false
       this.#values.tell()
-      this.#schedule(this.#pollMs)
+      this.#schedule(this.#silentReads > 0 ? Math.min(this.#pollMs, ASK_SILENT_AGAIN_MS) : this.#pollMs)
     }, delayMs)
   }
 

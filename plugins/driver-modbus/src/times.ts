@@ -33,6 +33,8 @@ export const LOOK_MS = 50
  * logger must not write the number of one batch beside the weight of another.
  */
 export const LONGEST_HOLD_MS = 2000
+/** A device that was silent is polled again so soon, however rarely it is polled: nobody can operate it meanwhile. */
+export const ASK_SILENT_AGAIN_MS = 1000
 /** When a device stops answering, its last values stand for a round of polling and so much longer. */
 export const STALE_MS = 5000
 /** A device counts as silent after so long a time without an answer. */
