@@ -98,6 +98,9 @@ test.each(PATIENT_LINES)('on %s, a device may need its time beside a quick one',
   expect(slow.told[1]!.length).toBeGreaterThan(20)
   const slowToWrite = await play({ ...LINES[line]!, units: [healthy, { writeMs: 1800 }] })
   expect(slowToWrite.writes.filter(({ told }) => told !== 'ok')).toEqual([])
+  // The first writes show how long it needs.
+  const { writes } = await play({ ...LINES[line]!, units: [{ writeMs: 4000 }] })
+  expect(writes.slice(2).filter(({ told }) => told?.startsWith('sent'))).toEqual([])
 })
 
 test.each(Object.keys(LINES))('on %s, no late answer passes for another one', async (line) => {
