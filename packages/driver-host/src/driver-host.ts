@@ -12,6 +12,7 @@ import {
   type DriverWriteItem,
   type DriverWriteResult,
   type LogLevel,
+  NOT_CONNECTED,
   WRITE_MUST_START_MS,
 } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
@@ -210,7 +211,7 @@ export class DriverHost {
     if (this.#connection && this.#takesWrites && !this.#stopping) {
       return this.#connection.write(items, performance.now() + msLeft)
     }
-    return items.map(({ id }) => ({ id, ok: false, error: 'connection not available' }))
+    return items.map(({ id }) => ({ id, ok: false, error: NOT_CONNECTED }))
   }
 
   async #browse({ reqId, nodeId }: DriverRequest & { t: 'browse' }): Promise<void> {

@@ -7,6 +7,7 @@ import type { ScriptHostApi } from '../sandbox/host-operations.ts'
 import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from '../sandbox/sandbox.ts'
 import { type ExprResult, ExprVm, type ExprVmOptions } from './expression-evaluator.ts'
 import { SlowExpressions } from './slow-expressions.ts'
+import type { UntoldValues } from './untold-values.ts'
 
 const EXPR_MEMORY_MB = 32
 const TEST_MEMORY_MB = 16
@@ -33,6 +34,8 @@ interface LoadedScript {
   box?: Sandbox
   /** Why the script's text could not be compiled. */
   error?: string | undefined
+  /** A run has had all the values that it has read. */
+  hasHadAll?: boolean
 }
 
 /** The sandboxes of one loaded project: one for each enabled script, and one for each kind of expression. */
@@ -115,8 +118,18 @@ export class ScriptHost {
     })
   }
 
-  /** `readsEvent`: the tag that started the run reads as it did then, whatever has become of it since. */
-  run(id: string, event: ScriptEvent, readsEvent = false): ScriptRunResult {
+  /**
+   * `readsEvent`: the tag that started the run reads as it did then, whatever has become of it since. `untold` knows which
+   * values the run lacks.
+   */
+  run(
+    id: string,
+    event: ScriptEvent,
+    {
+      readsEvent,
+      untold,
+    }: { readsEvent?: boolean | undefined; untold?: Pick<UntoldValues, 'isLacking'> } = {},
+  ): ScriptRunResult {
     const loaded = this.#scripts.get(id)
     if (!loaded?.box) return failed(`Script ${id} not found or disabled`)
     if (loaded.error !== undefined) return failed(loaded.error)
@@ -124,8 +137,11 @@ export class ScriptHost {
     if (readsEvent && event.type === 'tagChange') {
       box.earlier = { tag: event.tag, value: { v: event.value, q: event.quality, ts: Date.now() } }
     }
+    const kept = loaded.hasHadAll ? undefined : box.eval('Object.keys(state)', VARS_MS).value
     const result = box.eval(`__run(${JSON.stringify(event)})`, loaded.script.timeoutMs)
     box.earlier = undefined
+    loaded.hasHadAll ||= !untold?.isLacking
+    if (!loaded.hasHadAll) box.eval(forgetUnknown(kept), VARS_MS)
     const stats = this.stats.get(id)!
     stats.runs += 1
     stats.lastMs = result.ms
@@ -197,6 +213,15 @@ function failed(error: string): ScriptRunResult {
 function defineVars(vars: VarValues): string {
   const json = JSON.stringify(JSON.stringify(vars))
   return `Object.defineProperty(globalThis, 'vars', { value: Object.freeze(JSON.parse(${json})), enumerable: true }); 0`
+}
+
+/** Takes out of `state` what has come to it without a value. */
+function forgetUnknown(kept: unknown): string {
+  return `{
+    const kept = ${JSON.stringify(kept ?? [])}
+    for (const [key, value] of Object.entries(state))
+      if (!kept.includes(key) && (value === null || Number.isNaN(value))) delete state[key]
+  }`
 }
 
 /** Completes when no database call of the sandbox waits any longer, or when the time is up. */

@@ -222,7 +222,7 @@ export class ProjectScripts {
     const untold = new UntoldValues(this.#parts)
     if (event.type === 'tagChange' && event.quality === 'good') untold.noteRead(event.tag)
     const context = { caller, cascade, cid, begunAt, outputs, steps, change, untold }
-    let result = this.#context.within(context, () => this.#host.run(id, event, readsEvent))
+    let result = this.#context.within(context, () => this.#host.run(id, event, { readsEvent, untold }))
     if (result.ok && caller && caller.denied.length > 0) {
       const { value: _, ...rest } = result
       const error = clip(`${caller.denied.length} write(s) refused: ${caller.denied.join('; ')}`, 10_000)

@@ -42,6 +42,15 @@ test.each<[what: string, trigger: object, code: string, told: unknown[]]>([
     'const level = tag("Level"); db.query("plant", "x").then(() => tags.write("Valve", level < 20))',
     [],
   ],
+  [
+    'what it keeps from run to run',
+    every,
+    `const count = tag("Level")
+    if (state.last === undefined) state.last = count
+    if (count !== state.last) tags.write("Total", tag("Total") + count - state.last)
+    state.last = count`,
+    [],
+  ],
   ['the first value of a memory tag', onChange('Auto'), 'tags.write("Pump", event.value)', []],
   ['such a set point', every, 'tags.write("Total", tag("Target"))', []],
   ['such a set point at the start', startup, 'tags.write("Total", tag("Target"))', [['Total', 40]]],
@@ -91,6 +100,23 @@ test('what a change has started is done once the value is there that it lacks', 
   station.tags.applyRaw('Level', { v: 10, q: 'good', ts: 0 })
   await station.idle()
   expect(written()).toEqual([['Pump', true]])
+})
+
+test('what is kept from run to run is nothing from before the first value', async () => {
+  const code = `const count = tag("Level")
+    if (count !== (state.last ??= count)) tags.write("Total", tag("Total") + count - state.last)
+    state.last = count`
+  await morning(every, code)
+  const run = () => station.scripts.run('s', { type: 'interval' })
+  run()
+  station.tags.applyRaw('Level', { v: 80_000, q: 'good', ts: 0 })
+  station.tags.applyRaw('Total', { v: 300_000, q: 'good', ts: 0 })
+  for (const level of [80_000, 80_003]) {
+    station.tags.applyRaw('Level', { v: level, q: 'good', ts: 0 })
+    run()
+  }
+  await station.idle()
+  expect(written()).toEqual([['Total', 300_003]])
 })
 
 test('once the values are there, and the memory tag was set, everything is written', async () => {

@@ -23,6 +23,7 @@ interface WritingRun {
  * - The first value of a memory tag that nobody has set replaces nothing that a device has yet to tell. Only scripts
  *   that run at the start do that, to set up their devices.
  * - A script that a tag has started does it again once the missing value is told.
+ * - It is not kept in `state` either, where the next run would take it for what was there before.
  * - Not meant are a script that asks for the quality of the value, and an "off" that somebody has asked for or that ends
  *   what the run itself has begun.
  */
@@ -39,6 +40,11 @@ export class UntoldValues {
   noteRead(tag: string): void {
     if (this.#parts.tags.isTold(tag)) this.#missing.delete(tag)
     else this.#missing.add(tag)
+  }
+
+  /** Whether the run has worked with a value that nobody has told. */
+  get isLacking(): boolean {
+    return [...this.#missing].some((tag) => !this.#qualitiesAsked.has(tag))
   }
 
   noteQualityAsked(tag: string): void {

@@ -230,3 +230,10 @@ test('no alarm tells of a life bit during an outage, however long', async () => 
   await comeBack()
   expect(taken()).toEqual([false])
 })
+
+test('no alarm tells of an "off" where the "on" before it has not left the station', async () => {
+  station.device.respond = () => 'connection not available'
+  for (const value of [true, false]) await set(byScript, value)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(alarm()).toBeUndefined()
+})

@@ -1,5 +1,5 @@
 import { messageOf } from '@zelmora/basics'
-import type { AuditMeta } from '@zelmora/plugin-api'
+import { type AuditMeta, NOT_CONNECTED } from '@zelmora/plugin-api'
 import { type Connection, DRIVER_INFO, type Project, type Tag } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
@@ -56,6 +56,10 @@ export class WritePath extends WriteChecks {
   writeTag(request: WriteRequest): Promise<WriteResult> {
     const connection = request.source.kind === 'script' && this.#connectionOf(request.tag)
     if (!connection) return this.#writeNow(request)
+    // Whoever stops a machine by a script with many steps has stopped all of it at once.
+    const isForSomebody = request.actor.sessionId !== undefined
+    const check = isForSomebody && this.checkWrite(request)
+    if (check && !check.refusal) this.#lastWords.note(request, check.tag, this.#parts.clock.monotonic())
     const { id, driver } = connection
     const { isPolled } = DRIVER_INFO[driver]
     return this.#scriptWrites.add(request, { id, isPolled }, (refusal) => this.#writeNow(request, refusal))
@@ -218,7 +222,7 @@ export class WritePath extends WriteChecks {
   ): Promise<string | undefined> {
     const driver = this.#parts.drivers.get(source.connectionId)
     if (!driver) return 'connection disabled'
-    this.#switchedOn.noteSent(tag, v)
+    const takeBack = this.#switchedOn.noteSent(tag, v)
     const { name, dataType } = tag
     const { tags } = this.#parts
     // The value may be read back before the write is answered, or long after.
@@ -227,6 +231,7 @@ export class WritePath extends WriteChecks {
       const item = { id: name, address: source.address, dataType, value: raw }
       const [result] = await driver.write([item], startWithinMs)
       if (!result) return 'no write result'
+      if (result.error === NOT_CONNECTED) takeBack()
       return result.ok ? undefined : result.error || 'write failed'
     } catch (error) {
       return messageOf(error)
