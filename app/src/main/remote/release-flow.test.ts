@@ -167,6 +167,18 @@ describe('a scheduled release', () => {
   )
 })
 
+test('a release that fails in its window is tried again there', async () => {
+  station.policy = { remoteDeploy: 'window', deployWindow: '22:00-02:00' }
+  publish()
+  await poll()
+  station.installs.push(failure('A deploy is already running', 'busy'))
+  station.now = new Date('2026-10-11T23:00:00')
+  await poll()
+  expect(release()?.state).toBe('failed')
+  await poll()
+  expect(release()?.state).toBe('installed')
+})
+
 test('a release that fails because an engineer deploys does not replace what the engineer has deployed', async () => {
   station.deployed = 'five.zmproj'
   station.installs.push(failure('A deploy is already running', 'busy'))

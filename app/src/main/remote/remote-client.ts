@@ -175,8 +175,18 @@ export class RemoteClient {
       failure = error
     }
     if (station.ended) return
-    await this.#flow.installScheduled(station)
+    await this.#orAskAgain(station, this.#flow.installScheduled(station))
     if (failure) throw failure
+  }
+
+  /** Where the work on a release fails, the next answer of the platform brings that release once more. */
+  async #orAskAgain(station: PairedStation, work: Promise<void>): Promise<void> {
+    try {
+      await work
+    } catch (error) {
+      if (!station.ended && !this.#flow.gaveUp) this.#record.change({ etag: undefined })
+      throw error
+    }
   }
 
   async #askPlatform(station: PairedStation): Promise<void> {
@@ -206,12 +216,7 @@ export class RemoteClient {
     await this.#flow.dropWithdrawn(release)
     record.change({ etag })
     if (this.#flow.isHandled(release)) return
-    try {
-      await this.#flow.receive(station, release, seen)
-    } catch (error) {
-      if (!station.ended && !this.#flow.gaveUp) record.change({ etag: undefined })
-      throw error
-    }
+    await this.#orAskAgain(station, this.#flow.receive(station, release, seen))
   }
 
   #schedule(delayMs: number): void {
