@@ -262,13 +262,36 @@ test('a table that takes no rows raises the alarm after half a minute, and a ref
   isGone = true
   await logFor(30)
   expect(errorTag).toEqual([])
-  await logFor(1)
+  await logFor(2)
   const alarm = [true, 'Logger one: its table takes no rows']
   expect(errorTag).toEqual([alarm])
   isGone = false
   await logFor(61)
   expect(manager.states()[0]!.loggers).toMatchObject([{ queue: 1, status: 'error' }])
   expect(errorTag).toEqual([alarm, [false, undefined]])
+})
+
+test('one refused row a minute after a good one raises no alarm, but the second in a row does', async () => {
+  configure({ databases: [plant], dbLoggers: [logger('one')] })
+  const database = played.get('plant')!
+  database.connect()
+  database.respond = (statements) => {
+    if (statements[0]!.values.includes('bad')) throw new DbCallError('db_error', 'refused')
+    return statements.map(() => 1)
+  }
+  const logMinutes = async (...texts: (string | undefined)[]) => {
+    for (const one of texts) {
+      text = one
+      change(clock.now())
+      await pass(60)
+    }
+  }
+  await logMinutes(undefined, 'bad', undefined, undefined, 'bad', undefined)
+  expect(errorTag).toEqual([])
+  await logMinutes('bad', 'bad')
+  expect(errorTag).toEqual([[true, 'Logger one: its table takes no rows']])
+  await logMinutes(undefined)
+  expect(errorTag.at(-1)).toEqual([false, undefined])
 })
 
 test('each database and logger in trouble is named, and what becomes of their troubles is no news', async () => {

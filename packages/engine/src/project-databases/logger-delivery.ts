@@ -39,6 +39,8 @@ export class LoggerDelivery {
   cause: string | undefined
   /** When the first row came since the table has taken any, on the monotonic clock. */
   waitingSince: number | undefined
+  /** Whether the row before was written: a refused one after it says nothing of the table yet. */
+  #tookRowBefore = false
   #working = false
   #stopped = false
   #batchSize = BATCH
@@ -136,6 +138,7 @@ export class LoggerDelivery {
     this.#batchSize = Math.min(this.#batchSize * 2, BATCH)
     this.#order.accepted()
     this.waitingSince = undefined
+    this.#tookRowBefore = true
   }
 
   #tellRecovery(): void {
@@ -165,6 +168,10 @@ export class LoggerDelivery {
       return true
     }
     const [row] = rows as [LoggedRow]
+    if (this.#tookRowBefore && this.waitingSince !== undefined) {
+      this.#tookRowBefore = false
+      this.waitingSince = undefined
+    }
     const cause = `${code}: ${message}`
     if (this.#report(cause)) this.#parts.outbox.setError(this.#logger.id, cause)
     this.#order.refused(row)
