@@ -104,8 +104,20 @@ test('whoever is to deploy a kit learns what was done to the site file by hand',
   expect(await told()).toBe('edited')
   rmSync(siteFile(station))
   expect(await told()).toBe('deleted')
-  await deploy(station, 'second', '10.0.0.2')
+  const second = await deploy(station, 'second', '10.0.0.2')
   expect(await told()).toBeUndefined()
+
+  // What somebody has corrected is still that after a release and the way back.
+  writeFileSync(siteFile(station), siteOf('second', '10.0.0.9'))
+  const third = await deploy(station, 'third', '10.0.0.3')
+  for (const [file, change] of [
+    [second, 'edited'],
+    [third, undefined],
+    [second, 'edited'],
+  ] as const) {
+    await station.parts.deployments.rollback(file, 'cli')
+    expect(await told()).toBe(change)
+  }
 })
 
 test('an older runtime database brings its project back with the site file of that', async () => {

@@ -43,6 +43,8 @@ const RECORD_FILE = 'site-files.json'
 interface SiteRecord {
   /** The site file as the station wrote it last. If the file differs from this, somebody has changed it. */
   written?: SiteText | undefined
+  /** Site files that somebody had edited before the station replaced them. They may come back with their packages. */
+  edited?: readonly string[] | undefined
   /** By package, the site file with which the package ran, where it is not the present one. */
   others: ReadonlyMap<string, SiteText>
   /** The site file that the station was told to read, once it has read it. */
@@ -96,8 +98,13 @@ export class DeployedSiteFiles {
     return site
   }
 
-  /** What somebody has done to the site file since the station wrote it. */
+  /** What somebody has done to the site file, also before a rollback has brought it back. */
   changeByHand(): SiteFileChange | undefined {
+    const { edited = [] } = this.#readRecord()
+    return edited.some((text) => text === this.#current()) ? 'edited' : this.#changeSinceWritten()
+  }
+
+  #changeSinceWritten(): SiteFileChange | undefined {
     const { written = null } = this.#readRecord()
     const current = this.#current()
     if (current === written) return undefined
@@ -106,7 +113,7 @@ export class DeployedSiteFiles {
 
   /** What somebody has done to the site file, so that a return to the package leaves it as it is. */
   keptChange(file: string): SiteFileChange | undefined {
-    return this.#current() === this.#readRecord().others.get(file) ? undefined : this.changeByHand()
+    return this.#current() === this.#readRecord().others.get(file) ? undefined : this.#changeSinceWritten()
   }
 
   /**
@@ -150,14 +157,17 @@ export class DeployedSiteFiles {
   replace(text: SiteText): void {
     const record = this.#readRecord()
     const current = this.#current()
-    let { others } = record
+    let { edited = [], others } = record
     if (current !== text) {
       others = new Map([...this.#packages().map((file) => [file, current] as const), ...others])
-      this.#writeRecord({ ...record, others })
+      if (current !== null && this.#changeSinceWritten()) edited = [...edited, current]
+      this.#writeRecord({ ...record, edited, others })
       this.#write(text)
     }
+    const back = new Set([text, ...others.values()])
     this.#writeRecord({
       written: text,
+      edited: edited.filter((one) => back.has(one)),
       others: new Map([...others].filter(([, other]) => other !== text)),
       named: text === null ? undefined : this.path,
     })
