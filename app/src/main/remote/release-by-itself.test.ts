@@ -60,6 +60,13 @@ describe('a release installs without a question over', () => {
       },
     ],
     [
+      'a site file that was changed by hand as the release has it, too',
+      () => {
+        station.siteChange = 'edited'
+        kitChanges()
+      },
+    ],
+    [
       'what an older version has noted',
       () => {
         const file = join(station.dataDir, 'remote.json')

@@ -347,8 +347,8 @@ function changeByHand(
 ): string | undefined {
   const isKnown = verdict.replaces === null || replaces === undefined || verdict.replaces === replaces
   if (!isKnown) return `Another deployment runs here than the platform knows of. ${LOOK_FIRST}`
-  // Such a kit has no site files, and leaves the station's own as it is.
-  if (!siteValues) return undefined
+  // A kit without site files leaves the station's own as it is, and another may bring just what was corrected here.
+  if (!siteValues?.length) return undefined
   const label = siteValues.find(({ name }) => name === 'site')?.from
   if (label !== undefined && label !== site) {
     return `This station is "${label}", and the release is for another one. ${LOOK_FIRST}`

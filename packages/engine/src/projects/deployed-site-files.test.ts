@@ -95,13 +95,20 @@ test('whoever is to deploy a kit learns what was done to the site file by hand',
   const station = await startTestStation()
   const sites = [{ site: 'Line 1', config: { variables: { first: '10.0.0.1' } } }]
   const kit = packKit({ packageBytes: projectOf('first'), signer, sites })
-  const told = async () => (await station.engine.inspectKit(kit)).kit?.siteChange
+  const inspection = async () => (await station.engine.inspectKit(kit)).kit!
+  const told = async () => (await inspection()).siteChange
   await deploy(station, 'bare')
   expect(await told()).toBeUndefined()
   await deploy(station, 'first', '10.0.0.1')
   expect(await told()).toBeUndefined()
   writeFileSync(siteFile(station), siteOf('first', '10.0.0.9'))
   expect(await told()).toBe('edited')
+  // Nobody has loaded it yet, and the kit would bring the old address back.
+  expect((await inspection()).stations[0]!.changes).toContainEqual({
+    name: 'first',
+    from: '10.0.0.9',
+    to: '10.0.0.1',
+  })
   rmSync(siteFile(station))
   expect(await told()).toBe('deleted')
   const second = await deploy(station, 'second', '10.0.0.2')

@@ -41,6 +41,9 @@ function kitInspection(
 ): KitInspection {
   const secretsText = passwordsFile ?? ownPasswords
   const { project, site } = parts.state
+  // Somebody may have edited the file since it was loaded, and the kit's would replace that, too.
+  const file = readSite(parts.options, project ?? { variables: [] })
+  const present = { ...parts, state: { project, site: file.source && !file.unreadable ? file : site } }
   return {
     ok: reason === undefined,
     reason,
@@ -48,7 +51,10 @@ function kitInspection(
     version: release?.projectVersion,
     notes: release?.notes,
     created: release?.created,
-    stations: stations.map(({ values, ...station }) => ({ ...station, changes: siteChanges(parts, values) })),
+    stations: stations.map(({ values, ...station }) => ({
+      ...station,
+      changes: siteChanges(present, values),
+    })),
     siteChange: new DeployedSiteFiles(parts).changeByHand(),
     // A station without a project still has its site file.
     ownSite: project ? (site.site ?? null) : readSite(parts.options, { variables: [] }).site,
