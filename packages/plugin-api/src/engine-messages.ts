@@ -52,7 +52,15 @@ export interface HostCalls {
 /** A deploy kit as the main process needs to know it. */
 export type KitVerdict = Pick<
   KitInspection,
-  'ok' | 'reason' | 'version' | 'created' | 'stations' | 'secrets' | 'secretsSource' | 'siteChange'
+  | 'ok'
+  | 'reason'
+  | 'version'
+  | 'created'
+  | 'stations'
+  | 'ownSite'
+  | 'secrets'
+  | 'secretsSource'
+  | 'siteChange'
 > &
   Pick<Inspect, 'replaces'>
 

@@ -54,6 +54,13 @@ describe('a release installs without a question over', () => {
       () => kitChanges({ name: 'plc', from: '10.0.0.1', to: '10.0.0.2' }),
     ],
     [
+      'a variable that is named like the label of the station',
+      () => {
+        station.verdict.ownSite = 'North'
+        kitChanges({ name: 'site', from: 'Hall 1', to: 'Hall 2' })
+      },
+    ],
+    [
       'a site file that was changed by hand, which the release leaves as it is',
       () => {
         station.siteChange = 'edited'
@@ -123,7 +130,10 @@ describe('an engineer confirms a release over', () => {
     [
       'a station of another name',
       /^This station is "South"/,
-      () => kitChanges({ name: 'site', from: 'South', to: 'North' }),
+      () => {
+        station.verdict.ownSite = 'South'
+        kitChanges({ name: 'site', from: 'South', to: 'North' })
+      },
     ],
   ])('%s', async (_case, message, happens) => {
     await happens()

@@ -349,9 +349,11 @@ function changeByHand(
   if (!isKnown) return `Another deployment runs here than the platform knows of. ${LOOK_FIRST}`
   // A kit without site files leaves the station's own as it is, and another may bring just what was corrected here.
   if (!siteValues?.length) return undefined
-  const label = siteValues.find(({ name }) => name === 'site')?.from
-  if (label !== undefined && label !== site) {
-    return `This station is "${label}", and the release is for another one. ${LOOK_FIRST}`
+  const { ownSite } = verdict
+  // A variable of the project may be named like that, too.
+  const isRenamed = siteValues.some(({ name, from }) => name === 'site' && from === ownSite)
+  if (ownSite && ownSite !== site && isRenamed) {
+    return `This station is "${ownSite}", and the release is for another one. ${LOOK_FIRST}`
   }
   return verdict.siteChange && `The site file was changed here by hand. ${LOOK_FIRST}`
 }

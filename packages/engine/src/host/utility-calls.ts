@@ -94,6 +94,7 @@ function kitVerdict({ kit, deployable, problems, replaces }: Inspect): KitVerdic
     version: kit?.version,
     created: kit?.created,
     stations: kit?.stations ?? [],
+    ownSite: kit?.ownSite,
     secrets: kit?.secrets ?? null,
     secretsSource: kit?.secretsSource ?? null,
     siteChange: kit?.siteChange,
