@@ -122,6 +122,19 @@ test('who got no connection asks again before those that kept them all, and a lo
   expect(database.batches).toHaveLength(3)
 })
 
+test('a database that needs long for each row catches up after an outage', async () => {
+  queue(...numbers(2000))
+  const accept = acceptUnless(() => false)
+  database.respond = (statements) => {
+    const ms = 30 * statements.flatMap(({ values }) => values).length
+    clock.pass(Math.min(ms, definition.queryTimeoutMs))
+    return ms > definition.queryTimeoutMs ? refuse('timeout') : accept(statements)
+  }
+  const begun = clock.monotonic()
+  while (clock.monotonic() - begun < 120_000) await drainAfter(1000)
+  expect(table).toEqual(numbers(2000))
+})
+
 test('a row that the database refuses lets all others pass, and gets another chance', async () => {
   queue(...numbers(1200))
   const bad = new Set<unknown>([3, 700, 701])

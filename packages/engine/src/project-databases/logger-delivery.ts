@@ -105,6 +105,7 @@ export class LoggerDelivery {
       return false
     }
 
+    const sentAt = clock.monotonic()
     const failure = await this.#send(target, rows)
     if (!failure) {
       outbox.ack(
@@ -112,7 +113,9 @@ export class LoggerDelivery {
         rows.map((row) => row.id),
         clock.now(),
       )
-      this.#accepted()
+      // Twice as many rows have to be there in time, too.
+      const isQuick = clock.monotonic() - sentAt < target.definition.queryTimeoutMs / 2
+      this.#accepted(isQuick)
       return true
     }
     // Others have kept the connections, on a locked table perhaps: after a pause, they would be first again. SQLite's
@@ -133,9 +136,9 @@ export class LoggerDelivery {
     }
   }
 
-  #accepted(): void {
+  #accepted(isQuick: boolean): void {
     this.#pause.reset()
-    this.#batchSize = Math.min(this.#batchSize * 2, BATCH)
+    if (isQuick) this.#batchSize = Math.min(this.#batchSize * 2, BATCH)
     this.#order.accepted()
     this.waitingSince = undefined
     this.#tookRowBefore = true
