@@ -4,7 +4,7 @@ import { deviceTag, plc } from '../../test-support/test-project.ts'
 import { newCaller } from './run-writes.ts'
 
 const PARTS = ['Belt', 'Fan', 'Saw', 'Pump', 'Heater', 'Lamp']
-const ANSWER_MS = 100
+const ANSWER_MS = 400
 
 let station: Awaited<ReturnType<typeof scriptStation>>
 beforeEach(async () => {
