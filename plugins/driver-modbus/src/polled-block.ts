@@ -1,4 +1,3 @@
-import { scattered } from '@zelmora/basics'
 import type { DriverItem, DriverValue } from '@zelmora/plugin-api'
 import { type ByteOrder, type ModbusArea, parseAddress } from '@zelmora/project-schema'
 import { type Place, type PlanItem, planBlocks, type ReadBlock, splitBlock } from './read-plan.ts'
@@ -81,6 +80,12 @@ export class PolledBlock implements ReadBlock<PolledItem> {
   split(maxRegisters: number): PolledBlock[] {
     return splitBlock(this, maxRegisters).map((block) => new PolledBlock(block))
   }
+}
+
+/** A whole number below `count` for each attempt, far from those of the attempts before. */
+function scattered(attempt: number, count: number): number {
+  // Multiples of the golden ratio never come close to each other.
+  return Math.floor(((attempt * 0.618034) % 1) * count)
 }
 
 function valuesOf(items: readonly PolledItem[], answer: readonly number[], start: number): DriverValue[] {

@@ -75,7 +75,7 @@ export function recordsOf({ type }: RecipeTable, rows: readonly DbCell[][]): Rec
 }
 
 /** The database may find others by the name, too. */
-export function recordsNamed(name: string, table: RecipeTable, rows: readonly DbCell[][]): RecipeRecord[] {
+function recordsNamed(name: string, table: RecipeTable, rows: readonly DbCell[][]): RecipeRecord[] {
   return recordsOf(table, rows).filter((record) => record.name === name)
 }
 

@@ -1,4 +1,5 @@
-import { isRecord, mapList, mapValues } from '@zelmora/basics'
+import { isRecord } from '@zelmora/basics'
+import { mapList, mapValues } from '../records/keep-identity.ts'
 import type { ElementStyle, TextStyle } from '../records/paint-and-text-style.ts'
 import { recordsByName } from '../records/project-index.ts'
 import type { StateColors, StyleTokens } from '../records/styles-and-assets.ts'

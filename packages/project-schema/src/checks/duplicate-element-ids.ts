@@ -1,5 +1,5 @@
-import { mapList } from '@zelmora/basics'
 import type { Element } from '../records/elements.ts'
+import { mapList } from '../records/keep-identity.ts'
 import type { Project } from '../records/project.ts'
 import { resolveString } from '../texts/localized-strings.ts'
 

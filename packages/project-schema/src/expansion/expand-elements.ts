@@ -1,4 +1,4 @@
-import { mapList, roundHalfUp, withFields } from '@zelmora/basics'
+import { roundHalfUp } from '@zelmora/basics'
 import { winningAnim } from '../elements/channel-drivers.ts'
 import { autoLayout, autoLayoutContentSize } from '../layout/auto-layout.ts'
 import { isFrameLike, type Size } from '../layout/box.ts'
@@ -12,6 +12,7 @@ import {
 } from '../layout/text-size.ts'
 import type { Animation } from '../records/animations.ts'
 import type { AutoLayout, Component, Element } from '../records/elements.ts'
+import { mapList, withFields } from '../records/keep-identity.ts'
 import type { Project } from '../records/project.ts'
 import { componentById } from '../records/project-index.ts'
 import type { Screen } from '../records/screens.ts'

@@ -1,6 +1,7 @@
-import { mapList, mapValues, numberFromText, ownValue, withFields } from '@zelmora/basics'
+import { numberFromText, ownValue } from '@zelmora/basics'
 import { overrideTextScale } from '../layout/text-size.ts'
 import type { Component, Element, ElementOverride } from '../records/elements.ts'
+import { mapList, mapValues, withFields } from '../records/keep-identity.ts'
 import type { ElementStyle } from '../records/paint-and-text-style.ts'
 import type { ParamDef, ParamValue } from '../records/vocabulary.ts'
 import { type FillContext, fillDeep } from './templates.ts'

@@ -1,5 +1,6 @@
-import { mapList, roundHalfUp } from '@zelmora/basics'
+import { roundHalfUp } from '@zelmora/basics'
 import type { AutoLayout, Element } from '../records/elements.ts'
+import { mapList } from '../records/keep-identity.ts'
 import type { Sides4 } from '../records/paint-and-text-style.ts'
 import { type Box, clampSize, type Size, sides4 } from './box.ts'
 import { resizeElement } from './constraints.ts'

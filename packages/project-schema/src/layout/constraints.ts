@@ -1,5 +1,5 @@
-import { mapList, withFields } from '@zelmora/basics'
 import type { Constraints, Element } from '../records/elements.ts'
+import { mapList, withFields } from '../records/keep-identity.ts'
 import { type Box, isFrameLike, type Size, sameSize, wholePixels } from './box.ts'
 
 /** How an element follows a container that changes size: it keeps its distances, or it stretches or scales. */

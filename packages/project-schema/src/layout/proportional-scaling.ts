@@ -1,6 +1,7 @@
-import { mapList, roundHalfUp, withFields } from '@zelmora/basics'
+import { roundHalfUp } from '@zelmora/basics'
 import { elementType } from '../elements/element-types.ts'
 import type { Element } from '../records/elements.ts'
+import { mapList, withFields } from '../records/keep-identity.ts'
 import { type Box, type Size, sameSize } from './box.ts'
 
 /**

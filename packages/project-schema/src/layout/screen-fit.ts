@@ -1,5 +1,6 @@
-import { mapList, ownValue, roundHalfUp, withFields } from '@zelmora/basics'
+import { ownValue, roundHalfUp } from '@zelmora/basics'
 import type { Element } from '../records/elements.ts'
+import { mapList, withFields } from '../records/keep-identity.ts'
 import type { Project } from '../records/project.ts'
 import { screenById } from '../records/project-index.ts'
 import type { LayoutMatch, LayoutVariant, ScaleMode, Screen, ScrollOptions } from '../records/screens.ts'

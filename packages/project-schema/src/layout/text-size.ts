@@ -1,5 +1,6 @@
-import { clamp, finiteNumber, roundDecimals, roundHalfUp, withFields } from '@zelmora/basics'
+import { clamp, finiteNumber, roundDecimals, roundHalfUp } from '@zelmora/basics'
 import type { Element, ElementOverride } from '../records/elements.ts'
+import { withFields } from '../records/keep-identity.ts'
 import type { TextStyle } from '../records/paint-and-text-style.ts'
 import { assetById } from '../records/project-index.ts'
 import type { Asset, StyleTokens } from '../records/styles-and-assets.ts'

@@ -1,4 +1,5 @@
-import { isRecord, mapList, numberFromText, recordOf } from '@zelmora/basics'
+import { isRecord, numberFromText, recordOf } from '@zelmora/basics'
+import { mapList } from '../records/keep-identity.ts'
 
 /**
  * Older documents are plain JSON that no schema has checked. The migrations change copies of what they recognise and

@@ -1,6 +1,7 @@
-import { canonicalJson, mapList, mapValues, numberFromText, ownValue, withFields } from '@zelmora/basics'
+import { canonicalJson, numberFromText, ownValue } from '@zelmora/basics'
 import { fillAlarm, fillExpr, fillTemplate } from '../expansion/templates.ts'
 import { Connection } from '../records/connections.ts'
+import { mapList, mapValues, withFields } from '../records/keep-identity.ts'
 import type { Project } from '../records/project.ts'
 import type { ProjectProblem } from '../records/project-problem.ts'
 import type { Tag } from '../records/tags.ts'

@@ -1,4 +1,5 @@
-import { isRecord, mapList, mapValues } from '@zelmora/basics'
+import { isRecord } from '@zelmora/basics'
+import { mapList, mapValues } from '../records/keep-identity.ts'
 import type { Project } from '../records/project.ts'
 import type { Tag } from '../records/tags.ts'
 import { resolveString } from './localized-strings.ts'
