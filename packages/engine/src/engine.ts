@@ -29,11 +29,10 @@ import { longestScriptWork } from './scripts/longest-script-work.ts'
 import { runLeftEndings } from './scripts/run-action-script.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
 import { DATABASE_DAMAGED, SYSTEM_ALARM_CLASS, systemTags } from './tags/system-tags.ts'
+import { STOP_WAIT_MS } from './writes/held-output-writes.ts'
 
 /** The trusted date is followed this often, since some panels run for less than an hour a day. */
 const DATE_PERIOD_MS = 5 * 60_000
-/** A stop waits so long for devices to switch off what buttons and screens have switched on. */
-const ENDS_MS = 2000
 /** Old data is deleted at every so many looks at the date: once soon after the start, then every hour. */
 const LOOKS_PER_PRUNING = 12
 
@@ -229,9 +228,11 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     await Promise.all([
       // These begin first, while there still are scripts.
       attempt('scripts of elements on stop', () => Promise.all(Array.from(parts.sessions.all(), runEndings))),
-      attempt('script ends on stop', () => scripts.takeDown({ project: state.running, afterStart: true })),
+      attempt('script ends on stop', () =>
+        within(STOP_WAIT_MS, scripts.takeDown({ project: state.running, afterStart: true })),
+      ),
       attempt('held release on stop', () => holds.releaseEverything('stop')),
-      attempt('element ends on stop', () => within(ENDS_MS, writes.endLeftOut(undefined))),
+      attempt('element ends on stop', () => within(STOP_WAIT_MS, writes.endLeftOut(undefined))),
     ])
     await attempt('historian flush on stop', () => stores.historian.flush())
     await Promise.all([

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../test-support/eventually.ts'
 import { PlayedDevice, reading } from '../../test-support/played-device.ts'
 import {
   deviceTag,
@@ -109,6 +110,27 @@ test('what a script has on goes off at a deploy and before a stop, while its dev
   ]
   expect(devices.map(({ written }) => written)).toEqual([onAndOff, onAndOff])
   expect(parts.tags.get('$System.ScriptCutOff')?.sub).toBe('s')
+})
+
+test('a device that never answers holds up the end of a script for two seconds when the station stops', async () => {
+  const code = 'tags.write("Valve", true); setTimeout(() => tags.write("Valve", false), 60_000)'
+  const scripts = [{ id: 's', name: 'S', trigger: { type: 'action' as const }, code }]
+  const { devices, engine, parts } = await runningStation({
+    connections: [plc],
+    tags: [deviceTag('Valve')],
+    scripts,
+  })
+  parts.scripts.run('s', { type: 'action' })
+  devices[0]!.respond = () => new Promise(() => {})
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let hasStopped = false
+  void engine.stop().then(() => {
+    hasStopped = true
+  })
+  await vi.advanceTimersByTimeAsync(2000)
+  vi.useRealTimers()
+  await eventually(() => expect(hasStopped).toBe(true))
 })
 
 test('what a button has set is set back across a deploy, where the next project has the output and where not', async () => {

@@ -16,10 +16,10 @@ import type { WriteRequest } from './write-request.ts'
 /** Waits before the second to the eighth attempt to write a safe value. */
 const RELEASE_RETRY_MS = [250, 500, 1000, 2000, 4000, 5000, 5000]
 /**
- * A stop waits so long for safe values: the host ends an engine that takes longer than 5 s, and the stores must be
+ * A stop waits so long for outputs to go off: the host ends an engine that takes longer than 5 s, and the stores must be
  * closed by then.
  */
-const STOP_WAIT_MS = 2000
+export const STOP_WAIT_MS = 2000
 /**
  * So long after its safe value, a reading that shows an output on means that another device has put the old value back,
  * which happens at once. Later on, somebody may have switched it on.
