@@ -167,8 +167,10 @@ export class ExpressionTags {
   }
 
   /** Whether no device has told any of the values that it reads: worked out from nothing, all machines would stand. */
-  #isUntold({ reads }: ExpressionTag): boolean {
+  #isUntold({ definition, reads }: ExpressionTag): boolean {
     const { tags } = this.#parts
+    // What was worked out once had its values, and they are known since.
+    if (tags.isTold(definition.name)) return false
     const fromDevices = reads.filter((read) => {
       const type = tags.definition(read)?.source.type
       return type === 'device' || type === 'expression'
