@@ -115,14 +115,14 @@ export class Road {
           const leftMs = giveUpAt - performance.now()
           if (leftMs > 0 && !this.#isAwaited(unit)) return wait(Math.min(LOOK_MS, leftMs))
           const goesOn = isWrite && leftMs > 0 && unit.missed < 2
-          this.hasMissed(unit)
+          this.noteMissed(unit)
           if (!goesOn) return reject(new TimedOut())
           endWait = awaitAnswer(Math.min(leftMs, LONGEST_WRITE_MS), () => reject(new TimedOut()))
           unit.isWaitedFor = true
           this.#giveWay()
         })
       }
-      unit.isAsked(isWrite)
+      unit.noteAsked(isWrite)
       wait(Math.min(unit.patienceMs(isWrite), timeoutMs) + travelMs)
       send((outcome) => {
         endWait()
@@ -133,11 +133,11 @@ export class Road {
   }
 
   /** The request of the running job had no answer. That says nothing of a unit that ignores what it was asked for. */
-  hasMissed(unit: Unit): void {
+  noteMissed(unit: Unit): void {
     const running = this.#running
     if (running?.job.unit !== unit) return
     running.isUnanswered = true
-    if (running.job.ignored === 0) unit.hasMissed()
+    if (running.job.ignored === 0) unit.noteMissed()
   }
 
   /** Whether a request to this unit that has outstayed holds up somebody. Reads can wait, but not for a suspect. */
@@ -193,19 +193,19 @@ export class Unit {
     road.units.add(this)
   }
 
-  isAsked(isWrite: boolean): void {
+  noteAsked(isWrite: boolean): void {
     this.#asked = { at: performance.now(), kind: isWrite ? 'write' : 'read' }
   }
 
   /** The unit has said something. An answer is late if nobody waits for it any more. */
-  isHeard(isLate: boolean): void {
+  noteHeard(isLate: boolean): void {
     const { at, kind } = isLate ? this.#givenUp : this.#asked
     this.#neededMs[kind] = Math.max(performance.now() - at, 0.9 * this.#neededMs[kind])
     this.missed = 0
     this.#heardAt = performance.now()
   }
 
-  hasMissed(): void {
+  noteMissed(): void {
     if (this.missed === 0) this.silentSince = performance.now()
     this.missed += 1
     this.#givenUp = this.#asked

@@ -251,7 +251,7 @@ export class SerialLine implements DeviceLine {
   /** Takes an answer; tells whether it is the one to the newest request. */
   take(answer: Buffer): boolean {
     const isOfNewest = isAnswerToRead(answer) ? this.#takeRead(answer) : this.#takeWritten(answer)
-    this.unit.isHeard(!isOfNewest)
+    this.unit.noteHeard(!isOfNewest)
     return isOfNewest
   }
 
