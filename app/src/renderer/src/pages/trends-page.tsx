@@ -21,6 +21,7 @@ export const RANGES = [
 ] as const
 
 const REFRESH_MS = 3000
+
 export function TrendsPage() {
   const { project } = useRt()
   const client = useEngine()
