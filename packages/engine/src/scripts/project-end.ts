@@ -40,7 +40,7 @@ interface RepeatedRun extends TriggeringChange {
   scriptId: string
 }
 
-/** What does not answer for so long is named in the log. */
+/** The next project waits no longer for outputs to go off. What fails later is still named in the log. */
 const LONGEST_WAIT_MS = 5000
 
 /**

@@ -1,12 +1,14 @@
 /**
- * Here is decided that an output goes off, whoever has switched it on:
+ * When does an output go off, whoever has switched it on?
  *
  * - One that an operator holds goes back to its safe value when it is let go, and a pulse after its time. Both do so, too,
  *   when the client, the user or the project is gone.
- * - What a button or a screen sets back by itself (`element-endings.ts`, `ending-scripts.ts`) and what a script has on
- *   when its project ends (`scripts/project-end.ts`) is written here like any other "off".
- * - An "off" that its device has not taken is written again until it has, or until somebody has set the output since. If
- *   that takes long, an alarm names the output.
+ * - What a button or a screen was to set back by itself goes off when its client is gone or the station stops, and at a
+ *   deploy that takes the output away (`element-endings.ts`, `ending-scripts.ts`).
+ * - What a script has on goes off when its project ends (`scripts/project-end.ts`).
+ * - An "off" that its device has not taken, whoever has asked for it, is written again from here until it has, or until
+ *   somebody has set the output since. If that takes long, an alarm names the output.
+ * - While the engine hangs or has ended, the process of the driver switches off what operators hold.
  */
 
 import { randomUUID } from 'node:crypto'

@@ -9,8 +9,8 @@ const RELEASE_MAX_BYTES = 1_048_576
 
 const MANIFEST_ENTRY = 'manifest.json'
 const PROJECT_ENTRY = 'project.json'
-/** The largest manifest, which lists every file of the package. */
-const MANIFEST_MAX_BYTES = 16 * 2 ** 20
+/** The largest file that is looked into. A manifest lists every file of the package. */
+const PEEKED_MAX_BYTES = 16 * 2 ** 20
 
 /** Which release a kit or passwords file says it belongs to. */
 export const ReleaseHeader = z.object({
@@ -67,7 +67,7 @@ export function peekPackageVersion(bytes: Uint8Array): string | null {
 function peekText(bytes: Uint8Array, file: string, member: string): string | null {
   try {
     const entry = listZip(bytes).findLast(({ name }) => name === file)
-    if (!entry || entry.size > MANIFEST_MAX_BYTES) return null
+    if (!entry || entry.size > PEEKED_MAX_BYTES) return null
     const text = JSON.parse(new TextDecoder().decode(entry.read()))[member]
     return typeof text === 'string' ? text : null
   } catch {
