@@ -7,8 +7,6 @@ export const COMMAND_LIFE_MS = 5000
  * the device's answer still has to come within the life of the command.
  */
 export const WRITE_MUST_START_MS = 4500
-/** Why a write has failed that has not left the station, since its device is not there. */
-export const NOT_CONNECTED = 'connection not available'
 /** A deployment brings a whole project along, for which a slow line needs its time. */
 const DEPLOY_LIFE_MS = 120_000
 

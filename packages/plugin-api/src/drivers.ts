@@ -20,6 +20,9 @@ export interface DriverWriteResult {
   error?: string | undefined
 }
 
+/** Why a write has failed that has not left the station, since its device is not there. */
+export const NOT_CONNECTED = 'connection not available'
+
 export interface DriverValue extends Vqt {
   /** The id of the item that has this value. */
   id: string

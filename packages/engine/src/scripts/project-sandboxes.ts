@@ -29,6 +29,13 @@ export type ScriptEvent =
   /** `user` is absent where nobody is signed in at the panel. */
   | { type: 'action'; user?: string | undefined }
 
+interface RunConditions {
+  /** The tag that started the run reads as it did then, whatever has become of it since. */
+  readsEvent?: boolean | undefined
+  /** Knows which values the run lacks. */
+  untold?: Pick<UntoldValues, 'isLacking'>
+}
+
 interface LoadedScript {
   script: Script
   box?: Sandbox
@@ -118,18 +125,7 @@ export class ScriptHost {
     })
   }
 
-  /**
-   * `readsEvent`: the tag that started the run reads as it did then, whatever has become of it since. `untold` knows which
-   * values the run lacks.
-   */
-  run(
-    id: string,
-    event: ScriptEvent,
-    {
-      readsEvent,
-      untold,
-    }: { readsEvent?: boolean | undefined; untold?: Pick<UntoldValues, 'isLacking'> } = {},
-  ): ScriptRunResult {
+  run(id: string, event: ScriptEvent, { readsEvent, untold }: RunConditions = {}): ScriptRunResult {
     const loaded = this.#scripts.get(id)
     if (!loaded?.box) return failed(`Script ${id} not found or disabled`)
     if (loaded.error !== undefined) return failed(loaded.error)

@@ -22,8 +22,9 @@ interface WritingRun {
  * - A run that has read such a value writes nothing to the device that owes it. An error or a time-out is no value.
  * - The first value of a memory tag that nobody has set replaces nothing that a device has yet to tell. Only scripts
  *   that run at the start do that, to set up their devices.
- * - A script that a tag has started does it again once the missing value is told.
- * - It is not kept in `state` either, where the next run would take it for what was there before.
+ * - A script that a tag has started runs again once the missing value is told.
+ * - Such a value is not kept in `state` either, where the next run would take it for what was there before.
+ * - A calculated tag has no value while no device has told any that it reads (`expression-tags.ts`).
  * - Not meant are a script that asks for the quality of the value, and an "off" that somebody has asked for or that ends
  *   what the run itself has begun.
  */

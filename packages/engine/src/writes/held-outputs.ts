@@ -8,7 +8,8 @@
  * - What a script has on goes off when its project ends (`scripts/project-end.ts`).
  * - An "off" that its device has not taken, whoever has asked for it, is written again from here until it has, or until
  *   somebody has set the output since. If that takes long, an alarm names the output.
- * - While the engine hangs or has ended, the process of the driver switches off what operators hold.
+ * - While the engine hangs or has ended, the process of the driver switches off what operators hold
+ *   (`entrusted-outputs.ts`).
  */
 
 import { randomUUID } from 'node:crypto'
