@@ -33,7 +33,7 @@ interface RunConditions {
   /** The tag that started the run reads as it did then, whatever has become of it since. */
   readsEvent?: boolean | undefined
   /** Knows which values the run lacks. */
-  untold?: Pick<UntoldValues, 'isLacking'>
+  untold?: Pick<UntoldValues, 'hasHadAll'>
 }
 
 interface LoadedScript {
@@ -41,8 +41,8 @@ interface LoadedScript {
   box?: Sandbox
   /** Why the script's text could not be compiled. */
   error?: string | undefined
-  /** A run has had all the values that it has read. */
-  hasHadAll?: boolean
+  /** It uses `state`, and has had no run yet with all the values that it reads. */
+  mayKeepUnknown: boolean
 }
 
 /** The sandboxes of one loaded project: one for each enabled script, and one for each kind of expression. */
@@ -90,7 +90,7 @@ export class ScriptHost {
 
   async #addScript(script: Script): Promise<void> {
     const { id, code, memoryLimitMb, timeoutMs } = script
-    const loaded: LoadedScript = { script }
+    const loaded: LoadedScript = { script, mayKeepUnknown: /\bstate\b/.test(code) }
     const prepare = (box: Sandbox) => {
       loaded.error = box.eval(
         `globalThis.__run = function (event) {\n${watched(code)}\n}; 0`,
@@ -133,11 +133,11 @@ export class ScriptHost {
     if (readsEvent && event.type === 'tagChange') {
       box.earlier = { tag: event.tag, value: { v: event.value, q: event.quality, ts: Date.now() } }
     }
-    const kept = loaded.hasHadAll ? undefined : box.eval('Object.keys(state)', VARS_MS).value
+    const kept = loaded.mayKeepUnknown && box.eval('Object.keys(state)', VARS_MS).value
     const result = box.eval(`__run(${JSON.stringify(event)})`, loaded.script.timeoutMs)
     box.earlier = undefined
-    loaded.hasHadAll ||= !untold?.isLacking
-    if (!loaded.hasHadAll) box.eval(forgetUnknown(kept), VARS_MS)
+    if (untold?.hasHadAll) loaded.mayKeepUnknown = false
+    else if (kept) box.eval(forgetUnknown(kept), VARS_MS)
     const stats = this.stats.get(id)!
     stats.runs += 1
     stats.lastMs = result.ms
@@ -214,7 +214,7 @@ function defineVars(vars: VarValues): string {
 /** Takes out of `state` what has come to it without a value. */
 function forgetUnknown(kept: unknown): string {
   return `{
-    const kept = ${JSON.stringify(kept ?? [])}
+    const kept = ${JSON.stringify(kept)}
     for (const [key, value] of Object.entries(state))
       if (!kept.includes(key) && (value === null || Number.isNaN(value))) delete state[key]
   }`

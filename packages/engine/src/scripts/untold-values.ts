@@ -33,19 +33,22 @@ export class UntoldValues {
   /** The tags that had no value when the run last read them. */
   readonly #missing = new Set<string>()
   readonly #qualitiesAsked = new Set<string>()
+  #hasRead = false
 
   constructor(parts: UntoldValuesParts) {
     this.#parts = parts
   }
 
   noteRead(tag: string): void {
+    this.#hasRead = true
     if (this.#parts.tags.isTold(tag)) this.#missing.delete(tag)
     else this.#missing.add(tag)
   }
 
-  /** Whether the run has worked with a value that nobody has told. */
-  get isLacking(): boolean {
-    return [...this.#missing].some((tag) => !this.#qualitiesAsked.has(tag))
+  /** Whether the run has read something, and none of it without a value. */
+  get hasHadAll(): boolean {
+    const hasValue = (tag: string) => this.#parts.tags.definition(tag)?.source.type === 'memory'
+    return this.#hasRead && [...this.#missing].every(hasValue)
   }
 
   noteQualityAsked(tag: string): void {

@@ -369,15 +369,15 @@ export class HeldOutputWrites {
   /** The output is on for no hold, and is switched off as soon as its device can be reached. */
   expectReturn(duty: Duty): void {
     duty.isDue = true
-    const { clock, writes } = this.#parts
-    const isRepeated = writes.isRepeated(duty.note.tag)
-    duty.quietUntil = isRepeated ? Number.POSITIVE_INFINITY : clock.monotonic() + LONGEST_BLINK_MS
+    duty.quietUntil = this.#parts.clock.monotonic() + LONGEST_BLINK_MS
     // A lost device may have a thousand of them. The next look at all duties publishes them together.
     if (this.closed) this.#duties.publish()
   }
 
   #expectAlarm(duty: Duty): void {
-    duty.isAlarmed ||= this.#parts.clock.monotonic() >= duty.quietUntil
+    const { clock, writes } = this.#parts
+    if (writes.isRepeated(duty.note.tag)) duty.quietUntil = Number.POSITIVE_INFINITY
+    duty.isAlarmed ||= clock.monotonic() >= duty.quietUntil
   }
 
   #raiseAlarm(duty: Duty): void {

@@ -237,3 +237,19 @@ test('no alarm tells of an "off" where the "on" before it has not left the stati
   await vi.advanceTimersByTimeAsync(60_000)
   expect(alarm()).toBeUndefined()
 })
+
+test.each([
+  ['error', 'no route', 0],
+  ['connecting', 'write timeout', 4500],
+] as const)(
+  'no alarm tells of a life bit before its controller is there: %s',
+  async (status, failure, ms) => {
+    station.device.report(status)
+    station.device.respond = () => new Promise((resolve) => setTimeout(() => resolve(failure), ms))
+    for (let half = 0; half < 120; half += 1) {
+      set(byScript, half % 2 === 0).catch(() => {})
+      await vi.advanceTimersByTimeAsync(500)
+      expect(alarm()).toBeUndefined()
+    }
+  },
+)

@@ -52,9 +52,12 @@ export class SwitchedOn {
     return () => this.#written.set(tag.name, wasOn)
   }
 
-  noteTaken({ name }: Tag, value: TagValue, isByScript: boolean): void {
+  noteTaken({ name }: Tag, value: TagValue): void {
     this.#written.set(name, !isOff(value))
-    if (!isByScript || isOff(value)) return
+  }
+
+  /** To be called when a script switches the tag on, whether the device takes that or not. */
+  noteOnByScript({ name }: Tag): void {
     const times = this.#onByScripts.get(name) ?? []
     this.#onByScripts.set(name, [...times, this.#parts.clock.monotonic()].slice(-REPEATED_TIMES))
   }

@@ -162,6 +162,7 @@ export class WritePath extends WriteChecks {
     const settle = this.#endings.settling(request)
     const isEnd = isOff(check.v) && (source.kind === 'script' || request.finishes || settle !== undefined)
     const leftOn = isEnd && this.#switchedOn.has(check.tag) ? { ...request, value: check.v } : undefined
+    if (source.kind === 'script' && !isOff(check.v)) this.#switchedOn.noteOnByScript(check.tag)
     // A write to a memory tag does not wait, so that the audit rows of a script's writes keep their order.
     const sent = this.#send(check, commandTimeLeft(this.#parts.clock, request))
     const failure = sent && (await sent)
@@ -181,7 +182,7 @@ export class WritePath extends WriteChecks {
       const isWantedOn = source.kind === 'script' && !isOff(check.v)
       return { ok: false, error: failure, correlationId, leftOn, isWantedOn }
     }
-    this.#switchedOn.noteTaken(check.tag, check.v, source.kind === 'script')
+    this.#switchedOn.noteTaken(check.tag, check.v)
     return { ok: true, correlationId }
   }
 
