@@ -39,7 +39,7 @@ export class ModbusConnection implements DriverConnection {
       link,
       context,
       diagnostics,
-      onWritten: (place) => this.#polling.forget(place),
+      onWritten: (place, item) => this.#polling.forget(place, item),
     })
   }
 

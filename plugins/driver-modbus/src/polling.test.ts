@@ -115,7 +115,10 @@ test('what one poll has read is told together, but not held up by a register abo
   await eventually(() => expect(shown('hr:0')).toBe(3))
 })
 
-test('what was read before a write is not told after it', async () => {
+test.each([
+  ['is not told after it', 2, [['hr:500']]],
+  ['is told where the write has only repeated it', 1, [['hr:0', 'hr:500']]],
+])('what was read before a write %s', async (_what, value, told) => {
   for (const offset of [0, 500, 900]) device.fill('hr', offset, 1)
   let answer = () => {}
   device.gate = (request) => {
@@ -124,10 +127,10 @@ test('what was read before a write is not told after it', async () => {
   }
   await connect([item('hr:0'), item('hr:500'), item('hr:900')])
   await eventually(() => expect(device.requests).toEqual(['3:0+1', '3:500+1']))
-  const written = connection.write([{ ...item('hr:0'), value: 2 }])
+  const written = connection.write([{ ...item('hr:0'), value }])
   answer()
   expect(await written).toMatchObject([{ ok: true }])
-  await eventually(() => expect(connection.told).toEqual([['hr:500']]))
+  await eventually(() => expect(connection.told).toEqual(told))
 })
 
 test('a device that ignores much of what it is asked for is not silent', async () => {

@@ -19,7 +19,7 @@ interface WritingParts {
   context: Pick<DriverContext, 'isForHold'>
   diagnostics: DriverDiagnostics
   /** Called when the device may have taken a value. */
-  onWritten(place: Place): void
+  onWritten(place: Place, item: DriverWriteItem): void
 }
 
 interface Write {
@@ -144,24 +144,26 @@ export class Writing {
   }
 
   /** Makes the request for a write. Fails for every write that can be refused without asking the device. */
-  #prepareWrite({ area, bit, offset }: ModbusAddress, { dataType, value }: DriverWriteItem): Write['send'] {
+  #prepareWrite({ area, bit, offset }: ModbusAddress, item: DriverWriteItem): Write['send'] {
     const { link, settings } = this.#parts
+    const { dataType, value } = item
     if (value === null || value === undefined) throw new Error('Refusing to write an empty (null) value')
     if (area === 'coil') {
       const place = { area, start: offset, count: 1 }
-      return (startBefore) => this.#untilTaken(place, link.writeCoil(offset, Boolean(value), startBefore))
+      return (startBefore) =>
+        this.#untilTaken(item, place, link.writeCoil(offset, Boolean(value), startBefore))
     }
     if (area !== 'hr') throw new Error(`Area ${area} is read-only`)
     if (bit !== undefined) {
       return async (startBefore) => {
         const word = await this.#readTaken(offset, startBefore)
         const mask = 1 << bit
-        await this.#writeRegisters(offset, [value ? word | mask : word & ~mask], startBefore, mask)
+        await this.#writeRegisters(item, offset, [value ? word | mask : word & ~mask], startBefore, mask)
       }
     }
     const type = dataType === 'bool' ? 'uint16' : dataType
     const words = encodeRegisters(Number(value), type, settings.params.byteOrder)
-    return (startBefore) => this.#writeRegisters(offset, words, startBefore)
+    return (startBefore) => this.#writeRegisters(item, offset, words, startBefore)
   }
 
   /** Reads a register of which one bit is to change, once it shows what was last written to it. */
@@ -174,25 +176,26 @@ export class Writing {
   }
 
   async #writeRegisters(
+    item: DriverWriteItem,
     offset: number,
     words: readonly number[],
     startBefore: number,
     mask = 0xffff,
   ): Promise<void> {
     const place: Place = { area: 'hr', start: offset, count: words.length }
-    await this.#untilTaken(place, this.#parts.link.writeRegisters(offset, words, startBefore))
+    await this.#untilTaken(item, place, this.#parts.link.writeRegisters(offset, words, startBefore))
     const at = performance.now()
     for (const [index, word] of words.entries()) this.#written.set(offset + index, { word, mask, at })
   }
 
-  async #untilTaken(place: Place, write: Promise<void>): Promise<void> {
+  async #untilTaken(item: DriverWriteItem, place: Place, write: Promise<void>): Promise<void> {
     try {
       await write
     } catch (failure) {
       // A device that needs long for a write may say at once that it has accepted it.
       if (!isAccepted(failure)) throw failure
     } finally {
-      this.#parts.onWritten(place)
+      this.#parts.onWritten(place, item)
     }
   }
 }
