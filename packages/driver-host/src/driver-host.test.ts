@@ -129,22 +129,34 @@ test('a start that fails leaves no value good and is tried again after growing p
   expect(told().at(-1)).toMatchObject({ error: 'retrying in 1 s: DriverError: the driver gave no cause' })
 })
 
-test('while an output is on, its device is called twice a second, and each call is not told of', async () => {
-  behaviour.connect = async () => {
-    connections.at(-1)!.context.setStatus('connecting')
-    throw new Error('no such device')
-  }
-  await host.receive({ t: 'init', conn, items })
-  await vi.advanceTimersByTimeAsync(60_000)
-  const before = connections.length
-  told()
-  void host.receive({ t: 'entrust', outputs })
-  await vi.advanceTimersByTimeAsync(5000)
-  expect(connections.length - before).toBe(10)
-  expect(new Set(told().map((report) => report.t === 'status' && report.status))).toEqual(
-    new Set([false, 'backoff']),
-  )
-})
+test.each([
+  ['an operator holds', 10],
+  ['somebody has switched on', 10],
+  ['somebody has switched off again', 0],
+])(
+  'while an output is on that %s, its device is called %d times in 5 s, and each call is not told of',
+  async (by, calls) => {
+    const write = (value: boolean) => host.receive({ t: 'write', reqId: 1, items: [{ ...items[0]!, value }] })
+    await host.receive({ t: 'init', conn, items })
+    if (by !== 'an operator holds') await write(true)
+    if (by === 'somebody has switched off again') await write(false)
+    behaviour.connect = async () => {
+      connections.at(-1)!.context.setStatus('connecting')
+      throw new Error('no such device')
+    }
+    connections[0]!.context.setStatus('error', 'ETIMEDOUT: silent')
+    await vi.advanceTimersByTimeAsync(61_500)
+    const before = connections.length
+    told()
+    if (by === 'an operator holds') void host.receive({ t: 'entrust', outputs })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(connections.length - before).toBe(calls)
+    if (calls === 0) return
+    expect(new Set(told().map((report) => report.t === 'status' && report.status))).toEqual(
+      new Set([false, 'backoff']),
+    )
+  },
+)
 
 test('a device that hangs delays neither its successor nor the end', async () => {
   behaviour.disconnect = () => new Promise(() => {})

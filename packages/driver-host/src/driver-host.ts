@@ -66,6 +66,8 @@ export class DriverHost {
   #stopping = false
   /** The writes that the device has not answered yet. */
   readonly #writing = new Set<Promise<void>>()
+  /** What the engine has switched on here and not off again: somebody may press "Stop" as soon as the device is back. */
+  readonly #switchedOn = new Set<string>()
   readonly #entrusted = new EntrustedOutputs({
     write: (outputs) => this.#writeItems(outputs, WRITE_MUST_START_MS),
     onSilence: (outputs) => this.#parts.send({ t: 'switchedOff', ids: outputs.map(({ id }) => id) }),
@@ -173,14 +175,18 @@ export class DriverHost {
     this.#parts.send({ t: 'status', status, error })
   }
 
+  get #isAnyOn(): boolean {
+    return this.#entrusted.areAnyOn || this.#switchedOn.size > 0
+  }
+
   #scheduleReconnect(): void {
     if (this.#reconnect || this.#stopping) return
-    const pauseMs = this.#entrusted.areAnyOn ? SHORTEST_PAUSE_MS : this.#pause.take()
+    const pauseMs = this.#isAnyOn ? SHORTEST_PAUSE_MS : this.#pause.take()
     this.#sendStatus('backoff', `retrying in ${Math.round(pauseMs / 1000)} s: ${this.#lastCause}`)
     let looks = 0
     this.#reconnect = setInterval(async () => {
       looks += 1
-      this.#isHurried = this.#entrusted.areAnyOn
+      this.#isHurried = this.#isAnyOn
       if (looks * SHORTEST_PAUSE_MS < pauseMs && !this.#isHurried) return
       clearInterval(this.#reconnect)
       await this.#disconnect()
@@ -204,6 +210,11 @@ export class DriverHost {
   async #write({ items, reqId, startBefore }: DriverRequest & { t: 'write' }): Promise<void> {
     const msLeft = startBefore === undefined ? WRITE_MUST_START_MS : startBefore - machineTime()
     const results = await this.#writeItems(items, msLeft)
+    for (const [index, { id, value }] of items.entries()) {
+      if (!results[index]?.ok) continue
+      if (value === true) this.#switchedOn.add(id)
+      else this.#switchedOn.delete(id)
+    }
     this.#parts.send({ t: 'writeResult', reqId, results })
   }
 

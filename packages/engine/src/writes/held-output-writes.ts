@@ -369,9 +369,13 @@ export class HeldOutputWrites {
   /** The output is on for no hold, and is switched off as soon as its device can be reached. */
   expectReturn(duty: Duty): void {
     duty.isDue = true
-    duty.quietUntil = this.#parts.clock.monotonic() + LONGEST_BLINK_MS
+    this.delayAlarm(duty)
     // A lost device may have a thousand of them. The next look at all duties publishes them together.
     if (this.closed) this.#duties.publish()
+  }
+
+  delayAlarm(duty: Duty): void {
+    duty.quietUntil = this.#parts.clock.monotonic() + LONGEST_BLINK_MS
   }
 
   #expectAlarm(duty: Duty): void {

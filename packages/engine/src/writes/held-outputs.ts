@@ -245,8 +245,8 @@ export class HeldOutputs {
     if (state !== 'off') return
     duty.expectOn(noteOf(hold), tag)
     duty.reason = 'release'
-    // What somebody has set since stays, and there is no alarm before that is known.
-    duty.quietUntil = Number.POSITIVE_INFINITY
+    this.#writes.delayAlarm(duty)
+    // What somebody has set since stays.
     const all = [...this.#followed]
     const later = all.slice(all.indexOf(followed) + 1).filter((other) => this.#duties.covers(other.tag, tag))
     await Promise.allSettled(later.map(({ write }) => this.#duties.followWrite(tag, write)))

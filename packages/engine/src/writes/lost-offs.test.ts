@@ -253,3 +253,17 @@ test.each([
     }
   },
 )
+
+test('an "off" that its device refuses again and again raises the alarm also where a later write was under way', async () => {
+  await set(byScript, true)
+  station.device.respond = () => 'busy'
+  void set(byScript, false)
+  station.device.respond = (tag) =>
+    tag === 'Oven' ? new Promise((resolve) => setTimeout(() => resolve('busy'), 3000)) : 'busy'
+  set({}, true, 'Oven').catch(() => {})
+  station.device.report('error')
+  await vi.advanceTimersByTimeAsync(1000)
+  station.device.report('connected')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(alarm()).toBe('Heater')
+})
