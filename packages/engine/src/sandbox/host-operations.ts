@@ -65,7 +65,10 @@ export interface ScriptRunContext {
    * an operator's run, that is the press which has started it.
    */
   begunAt?: number | undefined
-  /** How many timers and database answers have followed one another in the run; endless for a script that runs at the start. */
+  /**
+   * How many timers and database answers have followed one another in the run; endless for a script that runs at the
+   * start.
+   */
   steps?: number | undefined
   /** Absent where no change of a tag has started the run. */
   change?: TriggeringChange | undefined

@@ -24,12 +24,11 @@ export interface WriteRequest {
    */
   givenAt?: number | undefined
   /**
-   * When the work was asked for of which this write is a step, by the monotonic clock: the press that began a list of
-   * actions, the load of a recipe, the statement of a script. What somebody has written since then stays. Absent for a
-   * write that is asked for now.
+   * When the piece of work began of which this write is a step, by the monotonic clock, which names that work: the press
+   * that began a list of actions, a script or the load of a recipe. Absent for a write that is a work of its own.
    */
   begunAt?: number | undefined
-  /** When a script asked for this very write, which may have to wait for its turn. */
+  /** When a script asked for this very write, which may have to wait for its turn. An "off" is as new as that. */
   askedAt?: number | undefined
   /**
    * The write ends what the same piece of work has switched on: it is carried out also if whoever began that has left or
