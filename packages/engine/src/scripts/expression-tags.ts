@@ -12,7 +12,7 @@ import { isSteady } from './steady-expressions.ts'
 interface ExpressionTagsParts {
   clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
-  tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited' | 'isTold' | 'set' | 'setCalculated'>
+  tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited' | 'isKnown' | 'set' | 'setCalculated'>
   stores: { alarms: Pick<AlarmEngine, 'batch' | 'onValue'> }
   scripts: { evalExpr(expr: string): ExprResult }
 }
@@ -133,7 +133,7 @@ export class ExpressionTags {
   #update(tag: ExpressionTag, result?: ExprResult): void {
     const { clock, log, scripts, stores, tags } = this.#parts
     const { name } = tag.definition
-    if (this.#isUntold(tag)) {
+    if (this.#isUnknown(tag)) {
       tag.waits = true
       return
     }
@@ -167,15 +167,17 @@ export class ExpressionTags {
   }
 
   /** Whether no device has told any of the values that it reads: worked out from nothing, all machines would stand. */
-  #isUntold({ definition, reads }: ExpressionTag): boolean {
+  #isUnknown({ definition, expr, reads }: ExpressionTag): boolean {
     const { tags } = this.#parts
+    // This asks whether the device is there.
+    if (/\bquality\b/.test(expr)) return false
     // What was worked out once had its values, and they are known since.
-    if (tags.isTold(definition.name)) return false
+    if (tags.isKnown(definition.name)) return false
     const fromDevices = reads.filter((read) => {
       const type = tags.definition(read)?.source.type
       return type === 'device' || type === 'expression'
     })
-    return fromDevices.length > 0 && !fromDevices.some((read) => tags.isTold(read))
+    return fromDevices.length > 0 && !fromDevices.some((read) => tags.isKnown(read))
   }
 
   #fail({ definition }: ExpressionTag): void {

@@ -7,6 +7,8 @@ import type { ScriptTrigger } from '@zelmora/project-schema'
 export class RunOutputs {
   /** What has started the run. */
   readonly trigger: ScriptTrigger['type']
+  /** By tag, how often the run has set it. */
+  readonly #times = new Map<string, number>()
   /** By tag, when it was last set, in monotonic time. */
   readonly #setAt = new Map<string, number>()
   /** The tags for which an "off" is on its way. */
@@ -30,8 +32,18 @@ export class RunOutputs {
     return this.#setAt.get(tag)
   }
 
+  /** Whether the run has ever switched something on. */
+  get hasSet(): boolean {
+    return this.#times.size > 0
+  }
+
+  timesSet(tag: string): number {
+    return this.#times.get(tag) ?? 0
+  }
+
   set(tag: string, askedAt: number): void {
     this.#setAt.set(tag, askedAt)
+    this.#times.set(tag, this.timesSet(tag) + 1)
     this.ending.delete(tag)
   }
 
