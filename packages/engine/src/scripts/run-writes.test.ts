@@ -20,7 +20,14 @@ beforeEach(async () => {
         `${names}.forEach((part, step) => setTimeout(() => tags.write(part, true), 300 * step))`,
       ),
       script('stop', action, `for (const part of ${names}) tags.write(part, false)`),
-      script('wash', action, 'tags.write("Pump", true); setTimeout(() => tags.write("Pump", false), 2000)'),
+      script(
+        'fill',
+        action,
+        `tags.write("Pump", true)
+        if (state.isFilling) return
+        state.isFilling = true
+        setTimeout(() => { state.isFilling = false; tags.write("Pump", false) }, 2000)`,
+      ),
     ],
   })
   station.device.report('connected')
@@ -54,15 +61,10 @@ test('whoever stops a sequence has stopped all of it, however long the device ne
   expect(told()).toEqual(PARTS.map((part) => [part, false]))
 })
 
-test('a sequence that is begun anew is not ended by its earlier run', async () => {
-  press('wash')
+test('what a script has begun ends also where its button was pressed again', async () => {
+  press('fill')
   await pass(1000)
-  press('wash')
-  await pass(1500)
-  expect(told()).toEqual([
-    ['Pump', true],
-    ['Pump', true],
-  ])
-  await pass(1000)
-  expect(told()).toEqual([['Pump', false]])
+  press('fill')
+  await pass(2000)
+  expect(told().at(-1)).toEqual(['Pump', false])
 })

@@ -41,8 +41,8 @@ export class TagNews {
   }
 }
 
-/** Whether the script itself sets the tag back to "off" somewhere. */
-export function setsBack(code: string, tag: string): boolean {
+/** Whether the script itself sets the tag back to "off" somewhere. `trigger` is the tag that has started it. */
+export function setsBack(code: string, tag: string, trigger = tag): boolean {
   const setBack = code.matchAll(/\bwrite\(\s*(?:event\.tag|(['"`])((?:(?!\1).)+)\1)\s*,\s*(?:0|false)\s*\)/g)
-  return Array.from(setBack).some(([, , name = tag]) => name === tag)
+  return Array.from(setBack).some(([, , name = trigger]) => name === tag)
 }
