@@ -99,18 +99,12 @@ test('nothing replaces what somebody has set since it was begun, and what is new
 /** What an operator's sequence is about to write, in the order of all sequences. */
 type Statement = [work: number, tag: string, value: number]
 
-/** Works whose numbers differ by this have the same script. */
-const SEQUENCES = 3
-
-/**
- * A place belongs to the newest work that has set it. From older work it only takes a 0, and none from an earlier run of
- * the same script.
- */
+/** A place belongs to the newest work that has set it. From older work it only takes a 0. */
 function belongingToNewest(statements: readonly Statement[]): Statement[] {
   const owners = new Map<string, number>()
   return statements.filter(([work, tag, value]) => {
     const owner = owners.get(tag) ?? work
-    if (work < owner && (value !== 0 || (owner - work) % SEQUENCES === 0)) return false
+    if (work < owner && value !== 0) return false
     owners.set(tag, Math.max(work, owner))
     return true
   })
@@ -135,7 +129,7 @@ test('whatever sequences operators start beside each other, each place belongs t
           const tag = dice.pick(TAGS)
           const value = dice.chance(33) ? 0 : statements.length + 1
           statements.push([work, tag, value])
-          writeForRun(station, run, { tag, value, scriptId: `s${work % SEQUENCES}` }, unused)
+          writeForRun(station, run, { tag, value, scriptId: 'sequence' }, unused)
         }
         if (steps > 0) setTimeout(() => goOn(steps - 1), 10 + dice.below(300))
       }

@@ -20,7 +20,7 @@ export interface RunWritesParts {
   tags: Pick<TagDB, 'definition'>
   events: Pick<ClientEvents, 'send'>
   sessions: Pick<ClientSessions, 'find'>
-  writes: Pick<WritePath, 'checkWrite' | 'endScriptWrites' | 'isRepeated' | 'writeTag'>
+  writes: Pick<WritePath, 'checkWrite' | 'endScriptWrites' | 'isRepeated' | 'latest' | 'writeTag'>
 }
 
 interface ScriptWrite {

@@ -37,7 +37,7 @@ export const SCRIPT_LOG_HIDDEN = '(script text: engineers only)'
 export interface ScriptApiParts extends RunWritesParts {
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   state: Pick<ProjectState, 'project' | 'running'>
-  tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited' | 'isKnown' | 'lastFirstValueAt' | 'latest'>
+  tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited' | 'isKnown' | 'lastFirstValueAt'>
   stores: {
     audit: Pick<AuditLog, 'logAll'>
     alarms: Pick<AlarmEngine, 'annunciated' | 'ack' | 'areaOf'>
@@ -70,10 +70,10 @@ export function engineScriptApi(
     outputs?.tags.some((tag) => !parts.writes.isRepeated(tag) && isDevice(tag)) ?? false
   return {
     read(tag, isForScript) {
-      const { tags } = parts
+      const { tags, writes } = parts
       if (!isForScript) return tags.get(tag)
       const { tagsRead = new Map() } = run.current
-      const value = tagsRead.get(tag) ?? tags.latest(tag)
+      const value = tagsRead.get(tag) ?? writes.latest(tag)
       tagsRead.set(tag, isDevice(tag) ? value : undefined)
       return value
     },

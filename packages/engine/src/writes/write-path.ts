@@ -1,5 +1,5 @@
 import { messageOf } from '@zelmora/basics'
-import { type AuditMeta, NOT_CONNECTED } from '@zelmora/plugin-api'
+import { type AuditMeta, NOT_CONNECTED, type Vqt } from '@zelmora/plugin-api'
 import { type Connection, DRIVER_INFO, type Project, type Tag } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
@@ -15,6 +15,7 @@ import { commandTimeLeft } from './command-age.ts'
 import type { ConfirmTokens } from './confirmation-tokens.ts'
 import { ElementEndings } from './element-endings.ts'
 import { LastWords } from './last-words.ts'
+import { LatestValues } from './latest-values.ts'
 import { ScriptWrites } from './script-writes.ts'
 import { SwitchedOn } from './switched-on.ts'
 import { type AcceptedWrite, type RefusedWrite, WriteChecks, type WriteChecksParts } from './write-checks.ts'
@@ -22,7 +23,7 @@ import { isOff, type WriteRefusal, type WriteRequest, type WriteResult } from '.
 
 interface WritePathParts extends WriteChecksParts {
   sessions: Pick<ClientSessions, 'all' | 'find' | 'sessionUser'>
-  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'isBeforeWrite' | 'noteAnswer' | 'noteWrite' | 'set'>
+  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'isBeforeWrite' | 'noteWrite' | 'set'>
   tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
   stores: { audit: Pick<AuditLog, 'log'> }
   drivers: { get(connectionId: string): Pick<DriverProcess, 'write'> | undefined }
@@ -40,6 +41,7 @@ export class WritePath extends WriteChecks {
   readonly #parts: WritePathParts
   readonly #endings: ElementEndings
   readonly #lastWords: LastWords
+  readonly #latest: LatestValues
   readonly #scriptWrites: ScriptWrites
   readonly #switchedOn: SwitchedOn
 
@@ -48,6 +50,7 @@ export class WritePath extends WriteChecks {
     this.#parts = parts
     this.#endings = new ElementEndings(parts)
     this.#lastWords = new LastWords(parts)
+    this.#latest = new LatestValues(parts)
     this.#scriptWrites = new ScriptWrites(parts)
     this.#switchedOn = new SwitchedOn(parts)
   }
@@ -61,8 +64,8 @@ export class WritePath extends WriteChecks {
       const now = this.#parts.clock.monotonic()
       // Whoever stops a machine by a script with many steps has stopped all of it at once.
       if (request.actor.sessionId !== undefined) this.#lastWords.note(request, check.tag, now)
-      // Scripts go by it from now on, although it may have to wait for its turn.
-      this.#parts.tags.noteWrite(check.tag.name, check.v, request.askedAt ?? now)
+      // It may have to wait for its turn.
+      this.#latest.noteAsked(check.tag.name, { value: check.v, askedAt: request.askedAt ?? now })
     }
     const { id, driver } = connection
     const { isPolled } = DRIVER_INFO[driver]
@@ -72,6 +75,12 @@ export class WritePath extends WriteChecks {
   /** The scripts of the project end. Of what they had still to write, only that goes out which switches something off. */
   endScriptWrites(): void {
     this.#scriptWrites.end()
+    this.#latest.clear()
+  }
+
+  /** The value by which scripts go. */
+  latest(tag: string): Vqt | undefined {
+    return this.#latest.get(tag)
   }
 
   /** Whether a script switches the tag on again and again. */
@@ -136,7 +145,7 @@ export class WritePath extends WriteChecks {
   refuseWrite(request: WriteRequest, { refusal, old }: RefusedWrite, release?: ReleaseInfo): never {
     const { actor, askedAt, confirm, correlationId, source, value } = request
     if (confirm) this.#parts.tokens.take(confirm.token)
-    if (askedAt !== undefined) this.#parts.tags.noteAnswer(request.tag, askedAt, false)
+    if (askedAt !== undefined) this.#latest.noteAnswer(request.tag, askedAt, false)
     const { code, error } = refusal
     const meta = auditMetaOf(actor, source, correlationId || newCorrelationId())
     const row = {
@@ -231,9 +240,12 @@ export class WritePath extends WriteChecks {
     const { clock, tags } = this.#parts
     const { name } = write.tag
     const { askedAt = clock.monotonic() } = request
-    tags.noteWrite(name, write.v, askedAt)
+    this.#latest.noteAsked(name, { value: write.v, askedAt })
+    // The value may be read back before the write is answered, or long after.
+    tags.noteWrite(name)
     const failure = await this.#tellDevice(write, source, commandTimeLeft(clock, request)).catch(messageOf)
-    tags.noteAnswer(name, askedAt, failure === undefined)
+    tags.noteWrite(name)
+    this.#latest.noteAnswer(name, askedAt, failure === undefined)
     return failure
   }
 
