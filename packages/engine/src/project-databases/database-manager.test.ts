@@ -216,6 +216,29 @@ test('rows of a removed logger wait for it, or are discarded', async () => {
   expect(played.get('plant')!.batches).toHaveLength(1)
 })
 
+test('a trigger that comes on during a deploy gets its row, unless the project before did not know it', async () => {
+  const watching = (tag: string) => ({
+    databases: [plant],
+    dbLoggers: [logger('one', { mode: { type: 'trigger', tag } })],
+    tags: [memoryTag('A'), memoryTag('B')],
+  })
+  const queued: number[] = []
+  for (const [tag, value] of [
+    ['A', ''],
+    ['A', 'on'],
+    ['A', 'on'],
+    ['A', ''],
+    ['B', 'on'],
+    ['A', 'on'],
+  ] as const) {
+    text = value
+    configure(watching(tag))
+    queued.push(manager.states()[0]!.loggers[0]!.queue)
+    await manager.unload()
+  }
+  expect(queued).toEqual([0, 1, 1, 1, 1, 1])
+})
+
 test('a text that is not recorded whole is told', () => {
   text = 'x'.repeat(100_001)
   configure({ databases: [plant], dbLoggers: [logger('one')] })

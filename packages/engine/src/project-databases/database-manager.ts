@@ -26,6 +26,7 @@ import { failureOf } from './causes.ts'
 import type { DatabaseManagerHost } from './database-host.ts'
 import { DbProc } from './database-process.ts'
 import { databaseStates } from './database-states.ts'
+import type { TriggerValues } from './logger-capture.ts'
 import { type Outbox, openOutbox } from './logger-outbox.ts'
 import { OUTBOX_FILE } from './logger-outbox-file.ts'
 import { Loggers } from './loggers.ts'
@@ -57,6 +58,7 @@ interface Running {
 export class DatabaseManager {
   readonly #host: DatabaseManagerHost
   #running: Running | undefined
+  #earlierTriggers: TriggerValues = new Map()
   /** The queue of the loggers' rows. It stays open from one project to the next. */
   #outbox: Outbox | undefined
   /** What the alarm names, by the ids of the databases and loggers. */
@@ -79,6 +81,7 @@ export class DatabaseManager {
     }
     const outbox = this.#openOutbox(project)
     const definitions = project.dbLoggers ?? []
+    const earlierTriggers = this.#earlierTriggers
     outbox?.setLive(definitions.map(({ id }) => id))
     const tables = new QueryTables({
       clock,
@@ -91,7 +94,7 @@ export class DatabaseManager {
     this.#running = {
       project,
       databases,
-      loggers: new Loggers({ clock, host: this.#host, databases, outbox }, definitions),
+      loggers: new Loggers({ clock, host: this.#host, databases, outbox, earlierTriggers }, definitions),
       tables,
       tick: setInterval(() => this.#tick(), TICK_MS).unref(),
     }
@@ -142,7 +145,7 @@ export class DatabaseManager {
     if (!running) return
     this.#running = undefined
     clearInterval(running.tick)
-    running.loggers.stop()
+    this.#earlierTriggers = running.loggers.stop()
     running.tables.close()
     await Promise.allSettled(Array.from(running.databases.values(), (database) => database.takeDown()))
   }

@@ -9,8 +9,13 @@ interface CaptureHost {
   /** The station's label. */
   station: string
   tag(name: string): Vqt | undefined
+  /** What the project before has left behind. */
+  earlierTriggers: TriggerValues
   capture(logger: DbLogger, row: CapturedRow): void
 }
+
+/** The last known values of the tags that trigger rows. */
+export type TriggerValues = ReadonlyMap<string, Vqt['v']>
 
 export interface CapturedRow {
   ts: number
@@ -62,11 +67,20 @@ export class LoggerRunner {
   /** The last known value of the tag that triggers rows. */
   #triggerValue: Vqt['v'] = null
   #triggerWasGood = false
+  /** What its first good value is compared with. */
+  #earlierTriggerValue: Vqt['v'] = null
 
   constructor(logger: DbLogger, host: CaptureHost) {
     this.#logger = logger
     this.#host = host
     this.#watched = new Set(watchedTags(logger))
+    const { mode } = logger
+    if (mode.type === 'trigger') this.#earlierTriggerValue = host.earlierTriggers.get(mode.tag) ?? null
+  }
+
+  /** What the next project is to know of the trigger. */
+  get triggerValue(): Vqt['v'] {
+    return this.#triggerWasGood ? this.#triggerValue : this.#earlierTriggerValue
   }
 
   start(): void {
@@ -90,17 +104,21 @@ export class LoggerRunner {
   }
 
   /**
-   * A trigger's first good value after a start is no change: if the trigger is on by then, its row was logged when it
-   * came on. Some devices never call a value good: their values count as they are.
+   * A trigger's first good value is compared with its last one in the project before: it may have come on while the
+   * projects changed. After a start of the station it is no change: if the trigger is on by then, its row was logged when
+   * it came on. Some devices never call a value good: their values count as they are.
    */
   #followTrigger({ q, v }: Vqt, edge: 'rising' | 'change'): void {
     if (v === null || q === 'bad') return
-    const before = this.#triggerValue
-    const isFirst = before === null || (q === 'good' && !this.#triggerWasGood)
+    const isFirstGood = q === 'good' && !this.#triggerWasGood
+    const before = isFirstGood ? this.#earlierTriggerValue : this.#triggerValue
     this.#triggerValue = v
-    this.#triggerWasGood ||= q === 'good'
-    if (isFirst) return
-    if (edge === 'change' ? v !== before : isOn(v) && !isOn(before)) this.#take()
+    this.#triggerWasGood ||= isFirstGood
+    const isNews = before !== null && (edge === 'change' ? v !== before : isOn(v) && !isOn(before))
+    if (!isNews) return
+    // A good value that only confirms this one gets no second row.
+    this.#earlierTriggerValue = v
+    this.#take()
   }
 
   #takeSoon(minIntervalMs: number): void {

@@ -7,7 +7,7 @@ import { inSlices } from '../base/slices.ts'
 import { clip } from '../base/text.ts'
 import { codeOf } from './causes.ts'
 import type { DatabaseManagerHost } from './database-host.ts'
-import { type CapturedRow, LoggerRunner } from './logger-capture.ts'
+import { type CapturedRow, LoggerRunner, type TriggerValues } from './logger-capture.ts'
 import { LoggerDelivery } from './logger-delivery.ts'
 import { LONGEST_LOGGED, type Outbox } from './logger-outbox.ts'
 import { type ProjectDatabase, TROUBLE_AFTER_MS } from './project-database.ts'
@@ -18,6 +18,7 @@ interface LoggersParts {
   databases: ReadonlyMap<string, ProjectDatabase>
   /** Absent when it could not be opened. */
   outbox?: Outbox | undefined
+  earlierTriggers: TriggerValues
 }
 
 const QUIET_MS = 60_000
@@ -48,7 +49,7 @@ export class Loggers {
     const logger: ProjectLogger = { definition, droppedAt: Number.NEGATIVE_INFINITY }
     this.#loggers.set(definition.id, logger)
     if (!definition.enabled) return
-    const { clock, databases, host, outbox } = this.#parts
+    const { clock, databases, earlierTriggers, host, outbox } = this.#parts
     logger.problem = this.#problemOf(definition)
     if (logger.problem || !outbox) {
       const { name } = definition
@@ -70,6 +71,7 @@ export class Loggers {
       clock,
       station: host.station,
       tag: host.tag,
+      earlierTriggers,
       capture: (_definition, row) => this.#enqueue(logger, outbox, row),
     })
     logger.runner.start()
@@ -84,12 +86,15 @@ export class Loggers {
     return this.#parts.outbox ? undefined : 'unavailable: the logger queue could not be opened'
   }
 
-  /** Stops all loggers. Their queued rows stay. */
-  stop(): void {
-    for (const { delivery, runner } of this.#loggers.values()) {
+  /** Stops all loggers, and answers what those of the next project are to know. Queued rows stay. */
+  stop(): TriggerValues {
+    const triggers = new Map<string, Vqt['v']>()
+    for (const { definition, delivery, runner } of this.#loggers.values()) {
       runner?.stop()
       delivery?.stop()
+      if (runner && definition.mode.type === 'trigger') triggers.set(definition.mode.tag, runner.triggerValue)
     }
+    return triggers
   }
 
   onTagChange(name: string, value: Vqt): void {
