@@ -89,6 +89,15 @@ test('changes take one row an interval, with the newest values, whatever the tim
   expect(captured()).toEqual([1, 3, 4])
 })
 
+test('a change that waits for its interval gets its row when the project ends', () => {
+  run({ type: 'onChange', minIntervalMs: 60_000 })
+  set('A', 1)
+  set('A', 2)
+  runner?.stop()
+  pass(60_000)
+  expect(captured()).toEqual([1, 2])
+})
+
 test.each([0, 1000])('one row has all changes of one message, with %i ms between rows', (minIntervalMs) => {
   run({ type: 'onChange', tags: ['A', 'B'], minIntervalMs })
   for (const v of [1, 2]) {

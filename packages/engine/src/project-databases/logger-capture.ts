@@ -92,7 +92,8 @@ export class LoggerRunner {
 
   stop(): void {
     this.#endInterval?.()
-    clearTimeout(this.#pending)
+    // Nobody else would log this change: memory tags tell the next project nothing.
+    if (this.#pending) this.#take()
   }
 
   onTag(name: string, value: Vqt): void {
