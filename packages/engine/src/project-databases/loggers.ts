@@ -1,3 +1,19 @@
+/**
+ * When is a row of a logger lost?
+ *
+ * Once taken, a row waits in a queue on the disk until its table has it: over outages, refusals, restarts and deploys, even
+ * one without its logger. It is lost only if
+ *
+ * - the queue is full: the oldest rows go first;
+ * - the disk is full: then 10,000 rows wait in memory, but not over a restart;
+ * - the power fails within half a minute and before its table has it, or the file of the queue is damaged;
+ * - its table has another row with its key: after a restart, that one counts as this row;
+ * - an engineer discards the queue.
+ *
+ * No row is taken for a trigger that is off again before its device is read, or that comes on while the station is off. An
+ * interval begins anew with each project.
+ */
+
 import { messageOf } from '@zelmora/basics'
 import type { LoggerState, Vqt } from '@zelmora/plugin-api'
 import type { DbLogger } from '@zelmora/project-schema'
