@@ -598,6 +598,61 @@ test('in a small banner, large texts leave the message its room beside the mark 
   expect(isCut).toBe(false)
 })
 
+/** A banner for each of the widths. */
+const bannersOf = (widths: readonly number[], level: number, scale = 1) => {
+  const props = { summaryScreenId: 'other' }
+  const banners = widths.map((w, index) =>
+    element(`banner${w}`, 'core.alarmBanner', { y: 44 * index, w, h: 44, props }),
+  )
+  const size = { width: Math.max(...widths), height: 44 * widths.length }
+  const alarm = { id: 'hi', type: 'HI', limit: 5, classId: 'high', message: 'Level {value} m' }
+  const project = {
+    ...alarmPanel,
+    styles: { typography: { scale } },
+    tags: [number('Level', level, { alarms: [alarm] })],
+    screens: [screen('main', banners, size), screen('other', [])],
+  } as ProjectDocument
+  return [project, { viewport: size }] as const
+}
+
+test.each([1, 1.25])('a live value moves no button of a banner, with texts × %d', async (scale) => {
+  const widths = Array.from({ length: 36 }, (_, index) => 320 + 20 * index)
+  const { page, engine } = await open(...bannersOf(widths, 9.9, scale))
+  const buttonsWith = async (v: number) => {
+    engine.parts.tags.set('Level', { v, q: 'good', ts: Date.now() })
+    await page.getByText(`Level ${v} m`).last().waitFor()
+    const buttons = page.locator('.actions > button')
+    return buttons.evaluateAll((all) => all.map((button) => Math.round(button.getBoundingClientRect().x)))
+  }
+  const buttons = await buttonsWith(9.9)
+  expect(buttons.length).toBeGreaterThan(widths.length)
+  for (const value of [10, 100.1, -12.5, 1234.5]) expect(await buttonsWith(value)).toEqual(buttons)
+})
+
+test.each([
+  ['mouse', 'a new alarm', 480, 1, 9.9],
+  ['finger', 'a new alarm', 480, 1, 9.9],
+  ['finger', 'a longer message', 680, 9.9, 1_234_567_890],
+])(
+  'whoever presses the summary by %s as "Ack all" takes its place for %s acknowledges nothing unread',
+  async (by, _cause, width, before, after) => {
+    const [project, options] = bannersOf([width], before)
+    const { page, engine } = await open(project, { ...options, hasTouch: by === 'finger' })
+    const summary = await noticed(page.getByText('Alarm summary'))
+    const box = (await summary.boundingBox())!
+    const press = () => pressAt(page, by, box.x + box.width / 2, box.y + box.height / 2)
+    const acknowledged = () => engine.parts.stores.alarms.active().map(({ acked }) => acked)
+    await holdTime(page)
+    engine.parts.tags.set('Level', { v: after, q: 'good', ts: Date.now() })
+    await summary.waitFor({ state: 'detached' })
+    await press()
+    await letPass(page, 600)
+    expect(acknowledged()).toEqual([false])
+    await press()
+    await expect.poll(acknowledged).toEqual([true])
+  },
+)
+
 test('a banner marks its alarms as old without the engine', async () => {
   const { page, engine, disconnect } = await open({ ...alarmPanel, components: bannerCard })
   engine.parts.tags.set('Pump', { v: true, q: 'good', ts: Date.now() })
