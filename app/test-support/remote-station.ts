@@ -1,7 +1,6 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { SiteFileChange } from '@zelmora/plugin-api'
 import { RemoteClient } from '../src/main/remote/remote-client.ts'
 import type { RemoteState } from '../src/shared/host-api.ts'
 import type { StandInPlatform } from './platform.ts'
@@ -15,8 +14,6 @@ export class RemoteStation {
   engineRuns = true
   /** The package that runs, or is to be loaded. */
   deployed: string | undefined
-  /** What somebody has done to the site file since the station wrote it. */
-  siteChange: SiteFileChange | undefined
   policy: ReturnType<ConstructorParameters<typeof RemoteClient>[0]['policy']> = {
     remoteDeploy: 'auto',
     deployWindow: '',
@@ -72,15 +69,14 @@ export class RemoteStation {
     if (!this.engineRuns) throw Object.assign(new Error('No engine'), { code: 'engine_stopped' })
     if (method === 'stationIdentity') return { state: 'ok', publicKey: 'seal-key', storage: 'test' } as never
     if (method === 'stationState') return { deployed: this.deployed } as never
-    const { deployed = null, siteChange } = this
-    if (method === 'inspectKit') return { ...(await this.verdict), replaces: deployed, siteChange } as never
+    const { deployed = null } = this
+    if (method === 'inspectKit') return { ...(await this.verdict), replaces: deployed } as never
     if (params.replaces !== undefined && params.replaces !== deployed) {
       throw Object.assign(new Error('Somebody has changed the running project'), { code: 'changed' })
     }
     this.installed.push(params)
     await this.installs.shift()?.()
     this.deployed = `${this.installed.length}.zmproj`
-    this.siteChange = undefined
     return { file: this.deployed } as never
   }
 }

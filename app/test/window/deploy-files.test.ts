@@ -57,7 +57,7 @@ test('says which file it wants', async () => {
 
 test('chooses the row that this station most likely is', () => {
   const rows = (...sites: string[]) =>
-    sites.map((site) => ({ site, path: `sites/${site}`, errors: 0, changes: [] }))
+    sites.map((site) => ({ site, path: `sites/${site}`, errors: 0, changes: [], undoesCorrection: false }))
   const three = rows('PS-01', 'Panel 7', 'E2E South')
   // `null`: the station runs already, and its site file gives it no name.
   const cases: [ReturnType<typeof rows>, string | null | undefined, string | undefined, string][] = [

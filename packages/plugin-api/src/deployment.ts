@@ -91,8 +91,6 @@ export interface KitInspection {
    * station is empty and has none.
    */
   ownSite?: string | null | undefined
-  /** What somebody has done to this station's site file by hand, which the kit's would replace. */
-  siteChange?: SiteFileChange | undefined
   secrets: SecretsVerdict | null
   /** "file": a passwords file that came beside the kit, which is used in place of the kit's own. */
   secretsSource: 'file' | 'kit' | null
@@ -107,6 +105,8 @@ export interface KitStation {
   errors: number
   /** The project's variables, and the station's own settings, that this site file changes. */
   changes: ValueChange[]
+  /** Whether it would undo what somebody has corrected in this station's site file. */
+  undoesCorrection: boolean
 }
 
 /** Whether the station can install a passwords file now. */

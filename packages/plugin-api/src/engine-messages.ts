@@ -52,15 +52,7 @@ export interface HostCalls {
 /** A deploy kit as the main process needs to know it. */
 export type KitVerdict = Pick<
   KitInspection,
-  | 'ok'
-  | 'reason'
-  | 'version'
-  | 'created'
-  | 'stations'
-  | 'ownSite'
-  | 'secrets'
-  | 'secretsSource'
-  | 'siteChange'
+  'ok' | 'reason' | 'version' | 'created' | 'stations' | 'ownSite' | 'secrets' | 'secretsSource'
 > &
   Pick<Inspect, 'replaces'>
 

@@ -32,8 +32,8 @@ const poll = () => station.client.tick()
 const release = () => station.client.state.release
 const installed = () => station.installed.map(({ data }) => String(data))
 const lastReport = () => platform.statuses.at(-1)?.state
-const kitChanges = (...changes: object[]) => {
-  station.verdict.stations = [{ site: 'North', path: 'sites/1.json', changes }]
+const kitChanges = (change: object, undoesCorrection = false) => {
+  station.verdict.stations = [{ site: 'North', path: 'sites/1.json', changes: [change], undoesCorrection }]
 }
 
 describe('a release installs without a question over', () => {
@@ -50,7 +50,7 @@ describe('a release installs without a question over', () => {
       },
     ],
     [
-      'a site file that it changes, and nobody else has',
+      'a site file that it changes without undoing a correction',
       () => kitChanges({ name: 'plc', from: '10.0.0.1', to: '10.0.0.2' }),
     ],
     [
@@ -58,19 +58,6 @@ describe('a release installs without a question over', () => {
       () => {
         station.verdict.ownSite = 'North'
         kitChanges({ name: 'site', from: 'Hall 1', to: 'Hall 2' })
-      },
-    ],
-    [
-      'a site file that was changed by hand, which the release leaves as it is',
-      () => {
-        station.siteChange = 'edited'
-      },
-    ],
-    [
-      'a site file that was changed by hand as the release has it, too',
-      () => {
-        station.siteChange = 'edited'
-        kitChanges()
       },
     ],
     [
@@ -122,10 +109,7 @@ describe('an engineer confirms a release over', () => {
     [
       'a value that was corrected in the site file',
       /^The site file was changed here by hand/,
-      () => {
-        station.siteChange = 'edited'
-        kitChanges({ name: 'plc', from: '10.0.0.9', to: '10.0.0.1' })
-      },
+      () => kitChanges({ name: 'plc', from: '10.0.0.9', to: '10.0.0.1' }, true),
     ],
     [
       'a station of another name',
@@ -149,12 +133,11 @@ describe('an engineer confirms a release over', () => {
 
   test('a site file that was changed while the release waited for its window', async () => {
     station.policy = { remoteDeploy: 'window', deployWindow: '22:00-02:00' }
-    kitChanges()
+    kitChanges({ name: 'plc', from: '10.0.0.1', to: '10.0.0.2' })
     publish('second', { site: 'North' })
     await poll()
     expect(release()?.state).toBe('scheduled')
-    station.siteChange = 'edited'
-    kitChanges({ name: 'plc', from: '10.0.0.9', to: '10.0.0.1' })
+    kitChanges({ name: 'plc', from: '10.0.0.9', to: '10.0.0.2' }, true)
     station.now = new Date('2026-10-11T23:00:00')
     await poll()
     expect([release()?.state, installed()]).toEqual(['awaiting-confirmation', ['first']])

@@ -202,7 +202,7 @@ export class ReleaseFlow {
     }
     if (!(await station.during(this.#options.stationFresh()))) {
       this.#logReceived(release, `policy ${this.#options.policy().remoteDeploy}`)
-      return this.#followPolicy(station, release, changeByHand(release, verdict))
+      return this.#followPolicy(station, release, changeByHand(release, verdict, own?.undoesCorrection))
     }
     this.#logReceived(release, 'first release on an empty station')
     if (stationChecked) {
@@ -344,18 +344,17 @@ function scheduledFor(deployWindow: string): string {
 function changeByHand(
   { replaces, site, siteValues }: StoredRelease,
   verdict: KitVerdict,
+  undoesCorrection = false,
 ): string | undefined {
   const isKnown = verdict.replaces === null || replaces === undefined || verdict.replaces === replaces
   if (!isKnown) return `Another deployment runs here than the platform knows of. ${LOOK_FIRST}`
-  // A kit without site files leaves the station's own as it is, and another may bring just what was corrected here.
-  if (!siteValues?.length) return undefined
   const { ownSite } = verdict
   // A variable of the project may be named like that, too.
-  const isRenamed = siteValues.some(({ name, from }) => name === 'site' && from === ownSite)
+  const isRenamed = siteValues?.some(({ name, from }) => name === 'site' && from === ownSite)
   if (ownSite && ownSite !== site && isRenamed) {
     return `This station is "${ownSite}", and the release is for another one. ${LOOK_FIRST}`
   }
-  return verdict.siteChange && `The site file was changed here by hand. ${LOOK_FIRST}`
+  return undoesCorrection ? `The site file was changed here by hand. ${LOOK_FIRST}` : undefined
 }
 
 function isSameSite(site: string | null | undefined, other: string | null | undefined): boolean {

@@ -97,7 +97,6 @@ function kitVerdict({ kit, deployable, problems, replaces }: Inspect): KitVerdic
     ownSite: kit?.ownSite,
     secrets: kit?.secrets ?? null,
     secretsSource: kit?.secretsSource ?? null,
-    siteChange: kit?.siteChange,
     replaces,
   }
 }

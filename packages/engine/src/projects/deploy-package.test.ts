@@ -256,8 +256,8 @@ describe('a deploy kit', () => {
     ]
     const { kit } = await engine.inspectPackage(kitOf('first'))
     expect(kit?.stations).toEqual([
-      { path: 'sites/1.json', site: 'Line 1', errors: 0, changes: [] },
-      { path: 'sites/2.json', site: 'Line 2', errors: 1, changes: [] },
+      { path: 'sites/1.json', site: 'Line 1', errors: 0, changes: [], undoesCorrection: false },
+      { path: 'sites/2.json', site: 'Line 2', errors: 1, changes: [], undoesCorrection: false },
     ])
     expect(kit?.ownSite).toBeUndefined()
     // This site file was left by a project that was lost with the runtime database.

@@ -91,40 +91,45 @@ test('a site file that was changed since stays, and the question before a rollba
   expect(readFileSync(siteFile(station), 'utf8')).toBe(changed)
 })
 
-test('whoever is to deploy a kit learns what was done to the site file by hand', async () => {
+test('a release tells whether it would undo a correction of the site file', async () => {
   const station = await startTestStation()
-  const sites = [{ site: 'Line 1', config: { variables: { first: '10.0.0.1' } } }]
-  const kit = packKit({ packageBytes: projectOf('first'), signer, sites })
-  const inspection = async () => (await station.engine.inspectKit(kit)).kit!
-  const told = async () => (await inspection()).siteChange
-  await deploy(station, 'bare')
-  expect(await told()).toBeUndefined()
-  await deploy(station, 'first', '10.0.0.1')
-  expect(await told()).toBeUndefined()
-  writeFileSync(siteFile(station), siteOf('first', '10.0.0.9'))
-  expect(await told()).toBe('edited')
-  // Nobody has loaded it yet, and the kit would bring the old address back.
-  expect((await inspection()).stations[0]!.changes).toContainEqual({
-    name: 'first',
-    from: '10.0.0.9',
-    to: '10.0.0.1',
-  })
-  rmSync(siteFile(station))
-  expect(await told()).toBe('deleted')
-  const second = await deploy(station, 'second', '10.0.0.2')
-  expect(await told()).toBeUndefined()
-
-  // What somebody has corrected is still that after a release and the way back.
-  writeFileSync(siteFile(station), siteOf('second', '10.0.0.9'))
-  const third = await deploy(station, 'third', '10.0.0.3')
-  for (const [file, change] of [
-    [second, 'edited'],
-    [third, undefined],
-    [second, 'edited'],
-  ] as const) {
-    await station.parts.deployments.rollback(file, 'cli')
-    expect(await told()).toBe(change)
+  const packageWith = (...names: string[]) =>
+    packageOf({ name: 'Pumps', variables: names.map((name) => ({ name, default: '192.0.2.1' })) })
+  const kitWith = (variables: Record<string, string>, more = {}) => {
+    const sites = [{ site: 'Line 1', config: { variables, ...more } }]
+    return packKit({ packageBytes: packageWith(...Object.keys(variables)), signer, sites })
   }
+  const deployed = async (kit: Uint8Array) => {
+    station.clock.pass(1000)
+    return (await station.engine.deployKit(kit, 'Line 1', 'cli')).file
+  }
+  const undoes = async (...kit: Parameters<typeof kitWith>) =>
+    (await station.engine.inspectKit(kitWith(...kit))).kit!.stations[0]!.undoesCorrection
+  const correct = (text: string) => writeFileSync(siteFile(station), text)
+  const written = { plc: '10.0.0.1', pump: '10.0.1.1' }
+  const corrected = { plc: '10.0.0.9', pump: '10.0.1.1' }
+
+  const first = await deployed(kitWith(written))
+  expect(await undoes({ plc: '10.0.0.2', pump: '10.0.1.2' })).toBe(false)
+  correct(JSON.stringify({ historian: { retentionFloorDays: 3650 }, variables: corrected }))
+  const keeping = { historian: { retentionFloorDays: 3650 } }
+  const told = async () => [
+    await undoes({ ...corrected, pump: '10.0.1.2', valve: '10.0.2.1' }, keeping),
+    await undoes(written, keeping),
+    await undoes({ pump: '10.0.1.1', controller: '10.0.0.1' }, keeping),
+    await undoes(corrected, { historian: { retentionFloorDays: 365 } }),
+  ]
+  expect(await told()).toEqual([false, true, true, true])
+  // It is still a correction after another release and the way back.
+  await deployed(kitWith({ plc: '10.0.0.3' }))
+  expect(await undoes(written)).toBe(false)
+  await station.parts.deployments.rollback(first, 'cli')
+  expect(await told()).toEqual([false, true, true, true])
+
+  correct('{ "variables": { "plc": "10.0.0.9" ')
+  expect(await undoes(written)).toBe(true)
+  rmSync(siteFile(station))
+  expect(await undoes(written)).toBe(true)
 })
 
 test('an older runtime database brings its project back with the site file of that', async () => {

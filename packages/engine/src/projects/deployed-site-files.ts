@@ -43,8 +43,11 @@ const RECORD_FILE = 'site-files.json'
 interface SiteRecord {
   /** The site file as the station wrote it last. If the file differs from this, somebody has changed it. */
   written?: SiteText | undefined
-  /** Site files that somebody had edited before the station replaced them. They may come back with their packages. */
-  edited?: readonly string[] | undefined
+  /**
+   * Site files that somebody had edited before the station replaced them, each with what the station had written there.
+   * They may come back with their packages.
+   */
+  edited?: readonly (readonly [text: string, written: SiteText])[] | undefined
   /** By package, the site file with which the package ran, where it is not the present one. */
   others: ReadonlyMap<string, SiteText>
   /** The site file that the station was told to read, once it has read it. */
@@ -98,10 +101,9 @@ export class DeployedSiteFiles {
     return site
   }
 
-  /** What somebody has done to the site file, also before a rollback has brought it back. */
-  changeByHand(): SiteFileChange | undefined {
-    const { edited = [] } = this.#readRecord()
-    return edited.some((text) => text === this.#current()) ? 'edited' : this.#changeSinceWritten()
+  /** The site's values without what somebody has corrected, also before a rollback has brought it back. */
+  readUncorrected(project: Pick<Project, 'variables'>): SiteConfig {
+    return this.#parse(uncorrected(this.#readRecord()), project)
   }
 
   #changeSinceWritten(): SiteFileChange | undefined {
@@ -128,7 +130,11 @@ export class DeployedSiteFiles {
   readReturn(file: string, project: Project): SiteConfig {
     const back = this.returnOf(file)
     if (!back || back.change) return this.read(project)
-    return back.text === null ? noSiteConfig(project) : parseSiteText(back.text, project, this.path)
+    return this.#parse(back.text, project)
+  }
+
+  #parse(text: SiteText, project: Pick<Project, 'variables'>): SiteConfig {
+    return text === null ? noSiteConfig(project) : parseSiteText(text, project, this.path)
   }
 
   /** Writes the site file with which the package ran. Where that fails, the present one stays. */
@@ -160,14 +166,14 @@ export class DeployedSiteFiles {
     let { edited = [], others } = record
     if (current !== text) {
       others = new Map([...this.#packages().map((file) => [file, current] as const), ...others])
-      if (current !== null && this.#changeSinceWritten()) edited = [...edited, current]
+      if (current !== null && this.#changeSinceWritten()) edited = [...edited, [current, uncorrected(record)]]
       this.#writeRecord({ ...record, edited, others })
       this.#write(text)
     }
     const back = new Set([text, ...others.values()])
     this.#writeRecord({
       written: text,
-      edited: edited.filter((one) => back.has(one)),
+      edited: edited.filter(([one]) => back.has(one)),
       others: new Map([...others].filter(([, other]) => other !== text)),
       named: text === null ? undefined : this.path,
     })
@@ -225,4 +231,9 @@ export class DeployedSiteFiles {
     const kept = [...others].filter(([file]) => stored.includes(file))
     writePrivateFile(this.#recordPath, JSON.stringify({ ...rest, others: Object.fromEntries(kept) }))
   }
+}
+
+function uncorrected({ edited = [], written = null }: SiteRecord): SiteText {
+  const before = edited.find(([text]) => text === written)
+  return before ? before[1] : written
 }

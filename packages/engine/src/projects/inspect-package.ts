@@ -8,7 +8,7 @@ import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
 import type { OpenedFile, OpenedKit } from './opener/open-file.ts'
 import { differences, NO_ITEMS } from './project-differences.ts'
 import type { ProjectState } from './project-state.ts'
-import { type SiteChangeParts, siteChanges } from './site-changes.ts'
+import { type SiteChangeParts, siteChanges, siteValuesOf, undoesCorrection } from './site-changes.ts'
 import { readSite } from './site-file.ts'
 
 export interface InspectionParts extends SiteFileParts, SiteChangeParts {
@@ -41,8 +41,11 @@ function kitInspection(
 ): KitInspection {
   const secretsText = passwordsFile ?? ownPasswords
   const { project, site } = parts.state
+  const running = project ?? { variables: [] }
   // Somebody may have edited the file since it was loaded, and the kit's would replace that, too.
-  const file = readSite(parts.options, project ?? { variables: [] })
+  const file = readSite(parts.options, running)
+  const now = siteValuesOf(running, file)
+  const before = siteValuesOf(running, new DeployedSiteFiles(parts).readUncorrected(running))
   const present = { ...parts, state: { project, site: file.source && !file.unreadable ? file : site } }
   return {
     ok: reason === undefined,
@@ -54,10 +57,10 @@ function kitInspection(
     stations: stations.map(({ values, ...station }) => ({
       ...station,
       changes: siteChanges(present, values),
+      undoesCorrection: undoesCorrection(before, now, values),
     })),
-    siteChange: new DeployedSiteFiles(parts).changeByHand(),
     // A station without a project still has its site file.
-    ownSite: project ? (site.site ?? null) : readSite(parts.options, { variables: [] }).site,
+    ownSite: project ? (site.site ?? null) : file.site,
     secrets: secretsText === undefined ? null : inspectSecretsFor(parts, release, secretsText),
     secretsSource: secretsText === undefined ? null : passwordsFile === undefined ? 'kit' : 'file',
   }

@@ -55,6 +55,14 @@ export function siteChanges({ options, state, stores }: SiteChangeParts, next: S
   ]
 }
 
+/** Whether the next site file has another value for anything that somebody has corrected in the present one. */
+export function undoesCorrection(before: SiteValues, now: SiteValues, next: SiteValues): boolean {
+  return (['variables', 'settings'] as const).some((part) => {
+    const corrected = changesOf(Object.keys({ ...before[part], ...now[part] }), before[part], now[part])
+    return corrected.some(({ name, to }) => ownValue<unknown>(next[part], name)?.toString() !== to)
+  })
+}
+
 function changesOf(names: readonly string[], before: VarValues, after: VarValues): ValueChange[] {
   return names.flatMap((name) => {
     const [from, to] = [before, after].map((values) => ownValue(values, name)?.toString())

@@ -65,8 +65,8 @@ const inspected = (name: string, kit?: Partial<KitInspection>): Inspect =>
   }) as unknown as Inspect
 
 const ROWS = [
-  { path: 'sites/1.json', site: 'North', errors: 0, changes: [] },
-  { path: 'sites/2.json', site: 'South', errors: 0, changes: [] },
+  { path: 'sites/1.json', site: 'North', errors: 0, changes: [], undoesCorrection: false },
+  { path: 'sites/2.json', site: 'South', errors: 0, changes: [], undoesCorrection: false },
 ]
 const LOCKED: Partial<KitInspection> = {
   secretsSource: 'kit',

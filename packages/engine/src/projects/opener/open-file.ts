@@ -96,7 +96,7 @@ export interface OpenedKit {
   secretsText?: string | undefined
 }
 
-interface OpenedStation extends Omit<KitStation, 'changes'> {
+interface OpenedStation extends Omit<KitStation, 'changes' | 'undoesCorrection'> {
   values: SiteValues
 }
 
