@@ -125,6 +125,13 @@ test('a release tells whether it would undo a correction of the site file', asyn
   expect(await undoes(written)).toBe(false)
   await station.parts.deployments.rollback(first, 'cli')
   expect(await told()).toEqual([false, true, true, true])
+  const notes = join(station.dataDir, 'deployments', 'site-files.json')
+  const noted = readFileSync(notes, 'utf8')
+  const { edited, ...others } = JSON.parse(noted)
+  // As an earlier version has noted it.
+  writeFileSync(notes, JSON.stringify({ ...others, edited: edited.map(([text]: string[]) => text) }))
+  expect(await undoes(written, keeping)).toBe(true)
+  writeFileSync(notes, noted)
 
   correct('{ "variables": { "plc": "10.0.0.9" ')
   expect(await undoes(written)).toBe(true)

@@ -217,8 +217,10 @@ export class DeployedSiteFiles {
 
   #readRecord(): SiteRecord {
     try {
-      const { others, ...rest } = JSON.parse(readFileSync(this.#recordPath, 'utf8'))
-      return { ...rest, others: new Map(Object.entries(others)) }
+      const { edited = [], others, ...rest } = JSON.parse(readFileSync(this.#recordPath, 'utf8'))
+      // Earlier versions have noted only the edited text: all of it counts as corrected.
+      const pairs = edited.map((one: unknown) => (typeof one === 'string' ? [one, null] : one))
+      return { ...rest, edited: pairs, others: new Map(Object.entries(others)) }
     } catch {
       // Without the record nothing is known of site files, and the present one stays as it is.
       return { others: new Map() }
