@@ -87,6 +87,8 @@ export interface TriggeringChange {
   value: TagValue
   /** When the run began, in monotonic time. */
   begunAt: number
+  /** The tag had no value before: nothing has happened but that the station or the device has started. */
+  isFirst: boolean
 }
 
 export interface ScriptCaller {

@@ -20,8 +20,8 @@ interface ExpressionTagsParts {
 interface ExpressionTag {
   definition: Tag
   expr: string
-  /** The tags that the expression names. */
-  reads: readonly string[]
+  /** Those of the tags that the expression reads whose values it takes. Of others it only asks whether they are there. */
+  valuesOf: readonly string[]
   /** The expression's value can also change without a change of those tags. */
   restless: boolean
   /** The last evaluation failed, perhaps for want of time or memory: it is tried again. */
@@ -61,11 +61,11 @@ export class ExpressionTags {
     for (const definition of project?.tags ?? []) {
       if (definition.source.type !== 'expression') continue
       const { expr } = definition.source
-      const reads = tagReads(expr)
+      const valuesOf = tagReads(expr.replace(/\btags?\.quality\(/g, 'qualityOf('))
       const restless = !isSteady(expr)
-      const tag = { definition, expr, reads, restless, failed: false, waits: false, evaluating: false }
+      const tag = { definition, expr, valuesOf, restless, failed: false, waits: false, evaluating: false }
       this.#tags.push(tag)
-      for (const name of reads) {
+      for (const name of tagReads(expr)) {
         const dependents = this.#dependents.get(name)
         if (dependents) dependents.push(tag)
         else this.#dependents.set(name, [tag])
@@ -139,7 +139,7 @@ export class ExpressionTags {
     }
     try {
       let q: 'good' | 'uncertain' | 'bad' = 'good'
-      for (const read of tag.reads) {
+      for (const read of tag.valuesOf) {
         const quality = tags.get(read)?.q
         if (quality === 'bad') q = 'bad'
         else if (quality !== 'good' && q === 'good') q = 'uncertain'
@@ -167,13 +167,11 @@ export class ExpressionTags {
   }
 
   /** Whether no device has told any of the values that it reads: worked out from nothing, all machines would stand. */
-  #isUnknown({ definition, expr, reads }: ExpressionTag): boolean {
+  #isUnknown({ definition, valuesOf }: ExpressionTag): boolean {
     const { tags } = this.#parts
-    // This asks whether the device is there.
-    if (/\bquality\b/.test(expr)) return false
     // What was worked out once had its values, and they are known since.
     if (tags.isKnown(definition.name)) return false
-    const fromDevices = reads.filter((read) => {
+    const fromDevices = valuesOf.filter((read) => {
       const type = tags.definition(read)?.source.type
       return type === 'device' || type === 'expression'
     })

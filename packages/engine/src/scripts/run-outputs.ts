@@ -7,12 +7,14 @@ import type { ScriptTrigger } from '@zelmora/project-schema'
 export class RunOutputs {
   /** What has started the run. */
   readonly trigger: ScriptTrigger['type']
-  /** By tag, how often the run has set it. */
-  readonly #times = new Map<string, number>()
   /** By tag, when it was last set, in monotonic time. */
   readonly #setAt = new Map<string, number>()
   /** The tags for which an "off" is on its way. */
   readonly ending = new Set<string>()
+  /** The run has written or recorded something: it could not begin anew without doing that again. */
+  hasActed = false
+  /** The run has switched on something at a device. */
+  hasBegun = false
   /** An alarm tells already that the run cannot go on. */
   isReported = false
 
@@ -32,18 +34,8 @@ export class RunOutputs {
     return this.#setAt.get(tag)
   }
 
-  /** Whether the run has ever switched something on. */
-  get hasSet(): boolean {
-    return this.#times.size > 0
-  }
-
-  timesSet(tag: string): number {
-    return this.#times.get(tag) ?? 0
-  }
-
   set(tag: string, askedAt: number): void {
     this.#setAt.set(tag, askedAt)
-    this.#times.set(tag, this.timesSet(tag) + 1)
     this.ending.delete(tag)
   }
 

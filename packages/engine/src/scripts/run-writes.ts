@@ -27,13 +27,15 @@ interface ScriptWrite {
   tag: string
   value: unknown
   scriptId: string
+  /** The script goes by what it sees of the plant, and has long done so. */
+  controls?: boolean
 }
 
 /** Writes a tag for a script, which learns nothing of the outcome: that is in the log and in the audit trail. */
 export function writeForRun(
   parts: RunWritesParts,
   { begunAt, caller, cid = newCorrelationId(), outputs }: ScriptRunContext,
-  { tag, value, scriptId }: ScriptWrite,
+  { controls, tag, value, scriptId }: ScriptWrite,
   { cutOffScripts, failures }: { cutOffScripts: CutOffScripts; failures: FailureLog },
 ): void {
   const { clock, log, tags, writes } = parts
@@ -46,6 +48,7 @@ export function writeForRun(
     source: { kind: 'script', scriptId },
     begunAt,
     askedAt,
+    controls,
     finishes: isEnd && caller && outputs?.has(tag),
     rights: isEnd ? caller?.ended?.rights : undefined,
     correlationId: cid,
@@ -71,6 +74,7 @@ export function writeForRun(
     outputs?.ending.add(tag)
   } else if (!refusal) {
     outputs?.set(tag, askedAt)
+    if (outputs && isDevice(tag)) outputs.hasBegun = true
     caller?.begun?.outputs.add(tag)
   }
 

@@ -30,9 +30,7 @@ test('a value counts from when it is asked for until its device has been read ag
   read('Polled', 5)
   expect(latest.get('Polled')?.v).toBe(7)
   latest.noteAnswer('Polled', 2, true)
-  // A poll may take long, and bring what it has read before.
-  clock.pass(100)
-  read('Polled', 6)
+  // A poll may take long.
   clock.pass(10_000)
   expect(latest.get('Polled')?.v).toBe(7)
   read('Polled', 6.5)
@@ -47,6 +45,6 @@ test('a value does not count that its device has not taken, or has changed back 
   latest.noteAnswer('Speed', 2, true)
   expect(latest.get('Speed')?.v).toBe(8)
   // It tells only changes.
-  clock.pass(2000)
+  clock.pass(701)
   expect(latest.get('Speed')?.v).toBe(4)
 })

@@ -30,6 +30,8 @@ export interface WriteRequest {
   begunAt?: number | undefined
   /** When a script asked for this very write, which may have to wait for its turn. An "off" is as new as that. */
   askedAt?: number | undefined
+  /** A script that has long controlled the tag by what it sees of the plant goes on after a correction by hand. */
+  controls?: boolean | undefined
   /**
    * The write ends what the same piece of work has switched on: it is carried out also if whoever began that has left or
    * has lost the right. No client can say this of a write.
