@@ -34,6 +34,7 @@ export class ModbusLink {
   readonly #settings: ModbusSettings
   readonly #onClosed: OnClosed
   readonly #onReadAside: (place: Place, answer: readonly number[]) => void
+  readonly #beforeWrite: (place: Place) => void
   #line: DeviceLine | undefined
   #answeredAt = 0
   /** When the last value left for the device, until the device answers. */
@@ -43,15 +44,20 @@ export class ModbusLink {
   /** Some devices have only the functions that write several registers or coils. */
   readonly #writesOnlySeveral = new Set<ModbusArea>()
 
-  /** `onClosed` is called when the link closes by itself, `onReadAside` with all that is read for the sake of a write. */
+  /**
+   * `onClosed` is called when the link closes by itself, `onReadAside` with all that is read for the sake of a write, and
+   * `beforeWrite` just before a write is sent.
+   */
   constructor(
     settings: ModbusSettings,
     onClosed: OnClosed,
     onReadAside: (place: Place, answer: readonly number[]) => void = () => {},
+    beforeWrite: (place: Place) => void = () => {},
   ) {
     this.#settings = settings
     this.#onClosed = onClosed
     this.#onReadAside = onReadAside
+    this.#beforeWrite = beforeWrite
   }
 
   /** Whether a value has left since then to which the device has said nothing: it may have taken it. */
@@ -115,6 +121,7 @@ export class ModbusLink {
     const answeredAt = this.#question && this.#answeredAt
     const mustAsk = await this.#line!.prepareWrite({ ...place, code: READ_CODES[area] }, answeredAt)
     if (mustAsk) await this.#expectAnswer(this.#question ?? place, startBefore)
+    this.#beforeWrite(place)
     if (values.length === 1 && !this.#writesOnlySeveral.has(area)) {
       try {
         await this.#request(writeOneRequest(request), startBefore)

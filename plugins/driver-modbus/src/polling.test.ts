@@ -115,22 +115,22 @@ test('what one poll has read is told together, but not held up by a register abo
   await eventually(() => expect(shown('hr:0')).toBe(3))
 })
 
-test.each([
-  ['is not told after it', 2, [['hr:500']]],
-  ['is told where the write has only repeated it', 1, [['hr:0', 'hr:500']]],
-])('what was read before a write %s', async (_what, value, told) => {
+test('what was read before a write is told before it, and not after it', async () => {
   for (const offset of [0, 500, 900]) device.fill('hr', offset, 1)
   let answer = () => {}
+  let toldBefore: string[][] = []
   device.gate = (request) => {
+    if (request[0] !== 3) toldBefore = [...connection.told]
     const isFirst = request[0] !== 3 || request.readUInt16BE(1) === 0
     return isFirst ? undefined : new Promise((resolve) => (answer = resolve))
   }
   await connect([item('hr:0'), item('hr:500'), item('hr:900')])
   await eventually(() => expect(device.requests).toEqual(['3:0+1', '3:500+1']))
-  const written = connection.write([{ ...item('hr:0'), value }])
+  const written = connection.write([{ ...item('hr:0'), value: 2 }])
   answer()
   expect(await written).toMatchObject([{ ok: true }])
-  await eventually(() => expect(connection.told).toEqual(told))
+  expect(toldBefore).toEqual([['hr:0']])
+  await eventually(() => expect(connection.told).toEqual([['hr:0'], ['hr:500']]))
 })
 
 test('a device that ignores much of what it is asked for is not silent', async () => {
