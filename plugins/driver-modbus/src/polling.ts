@@ -172,7 +172,7 @@ export class Polling {
   }
 
   #readFailed(block: PolledBlock, failure: unknown): Outcome {
-    const { diagnostics, fail } = this.#parts
+    const { diagnostics, fail, settings } = this.#parts
     const cause = modbusCause(failure)
     const exception = exceptionName(failure)
     diagnostics.errors += 1
@@ -183,9 +183,11 @@ export class Polling {
       this.#values.add(block.bad(exception))
       return 'failed'
     }
-    // After one lost telegram a serial line may be busy for seconds. The values stand meanwhile, until they are too
-    // old.
-    if (!(failure instanceof NotAsked) || block.readAt === undefined) this.#values.add(block.bad(exception))
+    // A read that gave way to others has left the device less than its time-out, and after one lost telegram a serial line
+    // may be busy for seconds. The values stand meanwhile, until they are too old.
+    const isEarly = performance.now() - this.#heardAt < settings.params.timeoutMs
+    const stand = !exception && (isEarly || failure instanceof NotAsked)
+    if (!stand || block.readAt === undefined) this.#values.add(block.bad(exception))
     if (!exception && isLinkFailure(failure)) fail(cause)
     else this.#noteSilence(block, failure)
     return 'failed'

@@ -23,6 +23,8 @@ export const GATEWAY_PATIENCE_MS = 1000
  * instance to store a value for good.
  */
 export const LONGEST_WRITE_MS = 2000
+/** The unit's own polls let its writes take so long. Few controllers pause for longer, for instance to store a program. */
+export const LONGEST_PAUSE_MS = 3000
 /** So often, a request that has outstayed looks whether somebody waits for the line. */
 export const LOOK_MS = 50
 

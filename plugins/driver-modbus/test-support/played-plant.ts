@@ -46,6 +46,8 @@ class PlayedPlant {
   readonly writes: Write[] = []
   /** By unit, when which registers were told together. */
   readonly told: { at: number; registers: string }[][]
+  /** By unit, when values went bad. */
+  readonly wentBad: number[][]
   isOver = false
 
   constructor(plant: Plant, seed: number) {
@@ -55,6 +57,7 @@ class PlayedPlant {
     this.#place = plant.driver === 'modbus-tcp' ? { port } : { path: `/played/${port}` }
     this.#random = seededRandom(seed)
     this.told = plant.units.map(() => [])
+    this.wentBad = plant.units.map(() => [])
     this.#pauses = plant.units.map(() => new GrowingPause())
     playedLines.set('port' in this.#place ? port : this.#place.path, this.#line)
   }
@@ -89,6 +92,7 @@ class PlayedPlant {
           if (v !== Number(id)) this.#mixedUp.push(`Register ${id} is told as ${v}`)
         if (good.length > 0)
           this.told[unit]!.push({ at: this.#line.now, registers: good.map(({ id }) => id).join() })
+        if (good.length < values.length) this.wentBad[unit]!.push(this.#line.now)
       },
     })
     this.#connections[unit] = connection
@@ -166,10 +170,11 @@ export async function play(plant: Plant, seed = 1) {
   if (plant.scriptsEveryMs) played.runScripts(plant.scriptsEveryMs)
   await vi.advanceTimersByTimeAsync(180_000)
   await played.end()
-  const { told, writes } = played
+  const { told, wentBad, writes } = played
   return {
     faults: played.faults(),
     told,
+    wentBad,
     writes,
     /** How long after each press a unit had its Stop, since a time. */
     stopsOf: (unit: number, since = 0) =>

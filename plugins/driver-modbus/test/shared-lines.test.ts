@@ -103,6 +103,14 @@ test.each(PATIENT_LINES)('on %s, a device may need its time beside a quick one',
   expect(writes.slice(2).filter(({ told }) => told?.startsWith('sent'))).toEqual([])
 })
 
+test.each(PATIENT_LINES)('on %s, a device that pauses gets each Stop, and its values stand', async (line) => {
+  for (const seed of [1, 2, 3]) {
+    const { wentBad, writes } = await play({ ...LINES[line]!, units: [{ standsStillMs: 2500 }] }, seed)
+    expect(writes.filter(({ told }) => told !== 'ok')).toEqual([])
+    expect(wentBad).toEqual([[]])
+  }
+})
+
 test.each(Object.keys(LINES))('on %s, no late answer passes for another one', async (line) => {
   const still = { standsStillMs: 6000 }
   for (const seed of [1, 2, 3]) {
