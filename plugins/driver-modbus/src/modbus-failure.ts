@@ -39,6 +39,9 @@ export class TimedOut extends Error {
   }
 }
 
+/** The device was silent about what it has ignored before. That tells nothing new of it. */
+export class Ignored extends TimedOut {}
+
 interface ModbusFailure {
   code?: unknown
   errno?: unknown

@@ -22,7 +22,7 @@ export class PolledBlock implements ReadBlock<PolledItem> {
   /** A request for it waits, or is under way. */
   isAsked = false
   /** How often in a row the device was silent about it while it answered other requests. */
-  ignored = 0
+  silences = 0
   #probes = 0
 
   constructor({ area, count, items, start }: ReadBlock<PolledItem>) {
@@ -36,11 +36,19 @@ export class PolledBlock implements ReadBlock<PolledItem> {
     return planBlocks(items, maxRegisters).map((block) => new PolledBlock(block))
   }
 
+  /**
+   * How often in a row the device has ignored it. One silence about what it has answered before does not count: a telegram
+   * was lost, or the device was away.
+   */
+  get ignored(): number {
+    return this.wasAnswered ? Math.max(0, this.silences - 1) : this.silences
+  }
+
   /** Notes an answer, and finds the values in it. */
   take(answer: readonly number[]): DriverValue[] {
     this.readAt = performance.now()
     this.wasAnswered = true
-    this.ignored = 0
+    this.silences = 0
     return valuesOf(this.items, answer, this.start)
   }
 

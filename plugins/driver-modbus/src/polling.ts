@@ -197,7 +197,7 @@ export class Polling {
   #heard(block?: PolledBlock): void {
     this.#heardAt = performance.now()
     this.#silentReads = 0
-    for (const other of this.#unanswered) if (other !== block) other.ignored += 1
+    for (const other of this.#unanswered) if (other !== block) other.silences += 1
     this.#unanswered.clear()
     if (!this.#isSilent) return
     this.#isSilent = false

@@ -1,5 +1,5 @@
 import { awaitAnswer } from '@zelmora/basics/node'
-import { TimedOut } from './modbus-failure.ts'
+import { Ignored, TimedOut } from './modbus-failure.ts'
 import {
   LONGEST_PAUSE_MS,
   LONGEST_WRITE_MS,
@@ -118,7 +118,7 @@ export class Road {
           if (leftMs > 0 && !this.#isAwaited(turn)) return wait(Math.min(LOOK_MS, leftMs))
           const goesOn = isWrite && leftMs > 0 && unit.missed < 2
           this.noteMissed(unit)
-          if (!goesOn) return reject(new TimedOut())
+          if (!goesOn) return reject(turn.job.ignored > 0 ? new Ignored() : new TimedOut())
           endWait = awaitAnswer(Math.min(leftMs, LONGEST_WRITE_MS), () => reject(new TimedOut()))
           unit.isWaitedFor = true
           this.#giveWay()

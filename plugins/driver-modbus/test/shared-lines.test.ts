@@ -126,6 +126,27 @@ test.each(Object.keys(LINES))('on %s, registers that were ignored are found', as
   expect(found?.at).toBeLessThan(95_000)
 })
 
+/** No request reads two of them. */
+const SCATTERED = Array.from({ length: 12 }, (_, block) => 60 * block)
+
+test.each(['a serial line', 'a gateway'])(
+  'on %s, a device that is silent about a register that it lacks is read as often as ever',
+  async (line) => {
+    const registers = [...SCATTERED, 301, 302, 303, 304, 305, 306, 307]
+    const { told } = await play({ ...LINES[line]!, units: [{ lacks: 305 }], registers })
+    const since = told[0]!.filter(({ at, registers }) => at > 120_000 && registers.startsWith('0'))
+    expect(since.length).toBeGreaterThan(60)
+  },
+)
+
+test('a lost answer parts only one poll', async () => {
+  const away = Array.from({ length: 20 }, (_, time) => [5000 * (time + 1), 5000 * (time + 1) + 600] as const)
+  const registers = [0, 100, 200]
+  const { told } = await play({ driver: 'modbus-rtu', units: [{ away }], registers })
+  const parts = told[0]!.filter((values) => values.registers !== registers.join())
+  expect(parts.length).toBeLessThanOrEqual(away.length)
+})
+
 test('what a slow device says in one poll is told together', async () => {
   const plant = { driver: 'modbus-rtu', units: [{ answerMs: 400 }], registers: [0, 100, 200] } as const
   const { told } = await play(plant)
