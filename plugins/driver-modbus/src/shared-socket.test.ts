@@ -1,3 +1,4 @@
+import { setImmediate as answerSent, setTimeout as pause } from 'node:timers/promises'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { connectTo, DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
 import { TestDevice } from '../test-support/test-device.ts'
@@ -51,13 +52,16 @@ test.each([
   ['when it was idle for a while', 30],
 ])('a device that ends the connection after an answer, %s, is read and written', async (_when, afterMs) => {
   const { respond } = device
-  const end = () => device.dropLinks()
-  let timer: NodeJS.Timeout | undefined
+  const endWhenIdle = async () => {
+    const asked = device.requests.length
+    await answerSent()
+    // On a busy machine, a single timer would end before what has come meanwhile is read.
+    for (let ms = 0; ms < afterMs; ms += 1) await pause(1)
+    if (device.requests.length === asked) device.dropLinks()
+  }
   device.respond = async (request) => {
-    clearTimeout(timer)
     const answer = await respond(request)
-    if (afterMs === 0) setImmediate(end)
-    else timer = setTimeout(end, afterMs)
+    void endWhenIdle()
     return answer
   }
   const connection = await connectTo(device, items, {}, 50)
