@@ -72,8 +72,10 @@ export function engineScriptApi(
     read(tag, isForScript) {
       const { tags, writes } = parts
       if (!isForScript) return tags.get(tag)
-      const { tagsRead = new Map() } = run.current
-      const value = tagsRead.get(tag) ?? writes.latest(tag)
+      const { change, steps, tagsRead = new Map() } = run.current
+      // What has changed by itself is newer than what was written.
+      const isNews = change?.tag === tag && steps === 0
+      const value = tagsRead.get(tag) ?? (isNews ? tags.get(tag) : writes.latest(tag))
       tagsRead.set(tag, isDevice(tag) ? value : undefined)
       return value
     },
