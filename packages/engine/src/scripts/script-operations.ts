@@ -73,9 +73,8 @@ export function engineScriptApi(
       const { tags, writes } = parts
       if (!isForScript) return tags.get(tag)
       const { change, steps, tagsRead = new Map() } = run.current
-      // What has changed by itself is newer than what was written.
-      const isNews = change?.tag === tag && steps === 0
-      const value = tagsRead.get(tag) ?? (isNews ? tags.get(tag) : writes.latest(tag))
+      const isShown = change && steps === 0
+      const value = tagsRead.get(tag) ?? (isShown ? tags.get(tag) : writes.latest(tag))
       tagsRead.set(tag, isDevice(tag) ? value : undefined)
       return value
     },
