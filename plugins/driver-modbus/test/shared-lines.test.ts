@@ -126,16 +126,21 @@ test.each(Object.keys(LINES))('on %s, registers that were ignored are found', as
   expect(found?.at).toBeLessThan(95_000)
 })
 
-/** No request reads two of them. */
-const SCATTERED = Array.from({ length: 12 }, (_, block) => 60 * block)
-
-test.each(['a serial line', 'a gateway'])(
-  'on %s, a device that is silent about a register that it lacks is read as often as ever',
-  async (line) => {
-    const registers = [...SCATTERED, 301, 302, 303, 304, 305, 306, 307]
-    const { told } = await play({ ...LINES[line]!, units: [{ lacks: 305 }], registers })
-    const since = told[0]!.filter(({ at, registers }) => at > 120_000 && registers.startsWith('0'))
-    expect(since.length).toBeGreaterThan(60)
+test.each([
+  ['a serial line', 300],
+  ['a serial line', 600],
+  ['a gateway', 300],
+  ['a gateway', 600],
+])(
+  'on %s, a device that is silent about a register near %i gives all others, and as often as ever',
+  async (line, place) => {
+    const scattered = Array.from({ length: 12 }, (_, block) => 60 * block)
+    const neighbours = Array.from({ length: 8 }, (_, index) => place + index)
+    const registers = [...new Set([...scattered, ...neighbours])]
+    const { told } = await play({ ...LINES[line]!, units: [{ lacks: place + 5 }], registers })
+    const readings = told[0]!.filter(({ at }) => at > 120_000).map((values) => values.registers.split(','))
+    expect(readings.filter((ids) => ids.includes('0')).length).toBeGreaterThan(60)
+    expect(new Set(readings.flat()).size).toBe(registers.length - 1)
   },
 )
 
