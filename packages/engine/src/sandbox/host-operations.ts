@@ -64,8 +64,8 @@ export interface ScriptRunContext {
    */
   begunAt?: number | undefined
   /**
-   * How many timers and database answers have followed one another in the run; endless for a script that runs at the
-   * start.
+   * How many timers and database answers have followed one another in the run; endless for those of a script that runs at
+   * the start.
    */
   steps?: number | undefined
   /** Absent where no change of a tag has started the run. */
@@ -87,8 +87,6 @@ export interface TriggeringChange {
   value: TagValue
   /** When the run began, in monotonic time. */
   begunAt: number
-  /** The tag had no value before: nothing has happened but that the station or the device has started. */
-  isFirst: boolean
 }
 
 export interface ScriptCaller {

@@ -20,8 +20,8 @@ interface ExpressionTagsParts {
 interface ExpressionTag {
   definition: Tag
   expr: string
-  /** Those of the tags that the expression reads whose values it takes. Of others it only asks whether they are there. */
-  valuesOf: readonly string[]
+  /** The tags that the expression reads without asking for their quality: without them, it has no value. */
+  needs: readonly string[]
   /** The expression's value can also change without a change of those tags. */
   restless: boolean
   /** The last evaluation failed, perhaps for want of time or memory: it is tried again. */
@@ -61,9 +61,10 @@ export class ExpressionTags {
     for (const definition of project?.tags ?? []) {
       if (definition.source.type !== 'expression') continue
       const { expr } = definition.source
-      const valuesOf = tagReads(expr.replace(/\btags?\.quality\(/g, 'qualityOf('))
+      const asked = Array.from(expr.matchAll(/\bquality\(\s*['"]([^'"]+)/g), ([, name]) => name)
+      const needs = tagReads(expr).filter((name) => !asked.includes(name))
       const restless = !isSteady(expr)
-      const tag = { definition, expr, valuesOf, restless, failed: false, waits: false, evaluating: false }
+      const tag = { definition, expr, needs, restless, failed: false, waits: false, evaluating: false }
       this.#tags.push(tag)
       for (const name of tagReads(expr)) {
         const dependents = this.#dependents.get(name)
@@ -139,7 +140,7 @@ export class ExpressionTags {
     }
     try {
       let q: 'good' | 'uncertain' | 'bad' = 'good'
-      for (const read of tag.valuesOf) {
+      for (const read of tag.needs) {
         const quality = tags.get(read)?.q
         if (quality === 'bad') q = 'bad'
         else if (quality !== 'good' && q === 'good') q = 'uncertain'
@@ -167,11 +168,11 @@ export class ExpressionTags {
   }
 
   /** Whether no device has told any of the values that it reads: worked out from nothing, all machines would stand. */
-  #isUnknown({ definition, valuesOf }: ExpressionTag): boolean {
+  #isUnknown({ definition, needs }: ExpressionTag): boolean {
     const { tags } = this.#parts
     // What was worked out once had its values, and they are known since.
     if (tags.isKnown(definition.name)) return false
-    const fromDevices = valuesOf.filter((read) => {
+    const fromDevices = needs.filter((read) => {
       const type = tags.definition(read)?.source.type
       return type === 'device' || type === 'expression'
     })

@@ -112,6 +112,17 @@ test('what a device reports while it still tells its values is worked off once, 
   expect(station.tags.get('Target')!.v).toBe(41)
 })
 
+test('a button that was let go meanwhile still stops the machine', async () => {
+  await morning(onChange('Ready'), 'if (tag("Ready") || tag("Broken")) tags.write("Pump", false)')
+  for (const Ready of [false, true, false]) {
+    tell({ Ready })
+    await pass(1000)
+  }
+  expect(written()).toEqual([])
+  await pass(4000)
+  expect(written()).toEqual(['Pump false'])
+})
+
 test('what somebody sets while the machine is off does not start it hours later', async () => {
   await morning(onChange('Auto'), 'tags.write("Target", 50); if (!tag("Ready")) tags.write("Pump", true)')
   station.tags.set('Target', { v: 0, q: 'good', ts: 0 })
@@ -147,7 +158,7 @@ test('a calculated tag has no value and raises no alarm before a device has told
       memoryTag('Lost', {
         access: 'R',
         dataType: 'bool',
-        source: { type: 'expression', expr: 'tags.quality("High") !== "good"' },
+        source: { type: 'expression', expr: 'tags.quality("High") !== "good" || tag("High") < 5' },
       }),
     ],
   })
@@ -156,8 +167,10 @@ test('a calculated tag has no value and raises no alarm before a device has told
   station.clock.pass(60_000)
   station.expressions.evalChanging()
   expect(station.tags.get('Close')!.v).toBeNull()
-  // This one asks for that.
-  expect(station.tags.get('Lost')!.v).toBe(true)
+  // This one asks for that, and may go by it.
+  expect(station.tags.get('Lost')).toMatchObject({ v: true, q: 'good' })
   tell({ High: 12, Low: 10 })
-  expect(station.tags.get('Close')!.v).toBe(true)
+  expect(['Close', 'Lost'].map((tag) => station.tags.get(tag)!.v)).toEqual([true, false])
+  station.tags.markBad(['High'], 'CommFailure')
+  expect(['Close', 'Lost'].map((tag) => station.tags.get(tag)!.q)).toEqual(['bad', 'good'])
 })

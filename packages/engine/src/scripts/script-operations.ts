@@ -135,9 +135,13 @@ export function engineScriptApi(
     captureContext() {
       // What a script does by itself may go on for good, from timer to timer. What somebody has started is as old as
       // the press, however many pauses it makes. A first pause is as old as its run, which a deploy may have begun anew.
-      const { begunAt, caller, steps = 0 } = run.current
+      const { begunAt, caller, outputs, steps = 0 } = run.current
       const isOneWork = caller !== undefined || steps === 0
-      return { ...run.current, begunAt: isOneWork ? begunAt : parts.clock.monotonic(), steps: steps + 1 }
+      return {
+        ...run.current,
+        begunAt: isOneWork ? begunAt : parts.clock.monotonic(),
+        steps: outputs?.trigger === 'startup' ? Number.POSITIVE_INFINITY : steps + 1,
+      }
     },
     runInContext({ caller: starter, ...context }, callback) {
       // The run that set the timer has ended, and its list of refusals with it: the callback gets lists of its own.
