@@ -7,6 +7,8 @@ type Value = number | boolean
 
 /** A controller that keeps what it is told, and what it measures, until somebody or something changes it. */
 export interface PlayedController {
+  /** Of its connection. */
+  readonly id: string
   readonly port: number
   /** Called for each value that a station changes there, but not for one that it only repeats. */
   changed: (tag: string, value: number) => void
@@ -19,7 +21,12 @@ export interface PlayedController {
   close(): unknown
 }
 
-export type StartController = (values: Record<string, Value>) => Promise<PlayedController>
+/** The controller lacks the values of the `broken` tags, which it has addresses for. */
+export type StartController = (
+  id: string,
+  values: Record<string, Value>,
+  broken: readonly string[],
+) => Promise<PlayedController>
 
 class ModbusController extends TestDevice {
   changed: (address: string, value: number) => void = () => {}
@@ -32,7 +39,10 @@ class ModbusController extends TestDevice {
   }
 }
 
-export const startModbusController: StartController = async (values) => {
+/** From here on, a Modbus controller has no registers. */
+const LACKING = 1000
+
+export const startModbusController: StartController = async (id, values, broken) => {
   const device = new ModbusController()
   const addresses = new Map<string, string>()
   const tags = new Map<string, string>()
@@ -45,11 +55,13 @@ export const startModbusController: StartController = async (values) => {
     tags.set(address, tag)
     device.places.set(address, Number(value))
   }
+  for (const [index, tag] of broken.entries()) addresses.set(tag, `hr:${LACKING + index}`)
   const controller: PlayedController = {
+    id,
     port: await device.listen(),
     changed: () => {},
     connection: (port) => ({
-      ...{ id: 'plc', name: 'PLC', driver: 'modbus-tcp' },
+      ...{ id, name: id, driver: 'modbus-tcp' },
       // A busy machine may hold it up for longer than a controller needs.
       params: { host: '127.0.0.1', port, timeoutMs: 10_000 },
     }),
@@ -62,7 +74,7 @@ export const startModbusController: StartController = async (values) => {
   return controller
 }
 
-export const startOpcUaController: StartController = async (values) => {
+export const startOpcUaController: StartController = async (id, values, broken) => {
   const server = await startTestServer(0)
   const present = new Map(Object.entries(values))
   const variantOf = (value: Value) => {
@@ -73,10 +85,11 @@ export const startOpcUaController: StartController = async (values) => {
     server.nodes.get(tag)!.setValueFromSource(variantOf(value))
   }
   const controller: PlayedController = {
+    id,
     port: server.port,
     changed: () => {},
     connection: (port) => ({
-      ...{ id: 'plc', name: 'PLC', driver: 'opcua' },
+      ...{ id, name: id, driver: 'opcua' },
       params: { endpointUrl: `opc.tcp://127.0.0.1:${port}` },
     }),
     addressOf: (tag) => `ns=1;s=${tag}`,
@@ -91,6 +104,10 @@ export const startOpcUaController: StartController = async (values) => {
       set(tag, written as Value)
       return StatusCodes.Good
     })
+  }
+  for (const tag of broken) {
+    server.addNode(tag, variantOf(0))
+    server.nodes.get(tag)!.setValueFromSource({ dataType: DataType.Null }, StatusCodes.BadSensorFailure)
   }
   return controller
 }

@@ -5,6 +5,7 @@ import type { EngineEvents } from '@zelmora/plugin-api'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { MachineClock } from '../src/base/clock.ts'
+import { SCRIPT_CUT_OFF } from '../src/tags/system-tags.ts'
 import { buildDriverHost } from '../test-support/host-scripts.ts'
 import {
   type PlayedController,
@@ -14,6 +15,7 @@ import {
 } from '../test-support/played-controller.ts'
 import { deviceTag, element, engineer, memoryTag, packageOf, screen } from '../test-support/test-project.ts'
 import { type TestClient, TestStation } from '../test-support/test-station.ts'
+import { DISTURBED_PIECES } from './disturbed-logic.ts'
 import { type Action, PIECES, type Piece, type Step, type Values } from './everyday-logic.ts'
 
 let driverHostPath: string
@@ -26,14 +28,18 @@ afterAll(() => rmSync(driverHostPath))
 /** All times are in ms. An answer of the controller takes twice as long as one way. */
 const ONE_WAY = 10
 const SLOW_ONE_WAY = 75
+/** Of the second controller, once everything is shown: to connect would else take too long. */
+const SECOND_ONE_WAY = 200
 const OUTAGE = 3000
 /** So much later than the station does the controller come in the morning. */
 const LATER = 4000
+/** And so much later the second one. */
+const LATER_STILL = 2000
 /** What the controller must not be told would have come by then. */
 const QUIET = 2000
 const BETWEEN_STEPS = 600
 /** Nobody presses all buttons of a plant at once. */
-const BETWEEN_PIECES = 150
+const BETWEEN_PIECES = 75
 /** What has not happened by then will not happen any more. */
 const PATIENCE = 10_000
 /** So often does a tag change that a script changes all the time. */
@@ -50,14 +56,14 @@ const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
   },
   async 'after a deploy of the same project'(plant) {
     plant.changeUnseen()
-    await plant.deploy()
+    await plant.deployMeanwhile()
   },
   async 'after a short outage'(plant) {
-    const { cable, port } = plant
-    cable.cut()
+    plant.cut()
     plant.changeUnseen()
     await pause(OUTAGE)
-    await cable.open(port)
+    await plant.first.open()
+    await plant.second.open()
   },
   async 'after a restart of the station'(plant) {
     await plant.station.engine.stop()
@@ -65,8 +71,7 @@ const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
     await plant.station.start()
     plant.signIn()
   },
-  async 'in the morning, with a controller that comes later and answers slowly'(plant) {
-    const { cable, port } = plant
+  async 'in the morning, with controllers that come later, the first of which answers slowly'(plant) {
     // Before somebody turns off the main switch in the evening, the last machine has finished.
     await plant.use(pieces.find(({ title }) => title === 'a wash sequence with two pulses')!)
     await plant.cutPower()
@@ -74,10 +79,22 @@ const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
     await plant.station.start()
     plant.signIn()
     await pause(LATER)
-    await cable.delay(SLOW_ONE_WAY)
-    await cable.open(port)
+    await plant.first.delay(SLOW_ONE_WAY)
+    await plant.first.open()
+    await pause(LATER_STILL)
+    plant.missSecond()
+    await plant.second.open()
     await plant.showsAll()
-    await cable.delay(ONE_WAY)
+    await plant.first.delay(ONE_WAY)
+  },
+  async 'once the second controller is there, which was off for long'(plant) {
+    await plant.station.engine.stop()
+    plant.second.cut()
+    await plant.station.start()
+    plant.signIn()
+    await plant.showsAll()
+    await plant.useWithoutSecond()
+    await plant.second.open()
   },
 }
 
@@ -102,23 +119,61 @@ interface NamedPiece extends Piece {
   id: string
   title: string
 }
-const pieces = Object.entries(PIECES).map(
+/** Those that take longest begin first. */
+const pieces = Object.entries({ ...DISTURBED_PIECES, ...PIECES }).map(
   ([title, piece], index): NamedPiece => ({ ...piece, title, id: `P${index}` }),
 )
+
+const valuesIn = (part: 'controller' | 'second' | 'memory') =>
+  pieces.flatMap((piece) => Object.entries(piece[part] ?? {}))
+const inSecond = new Set(valuesIn('second').map(([tag]) => tag))
+const isOf = ({ controller = {}, second = {} }: Piece, tag: string) => tag in controller || tag in second
 
 const newStation = () =>
   new TestStation({ driverFactory: undefined, driverHostPath, tickMs: undefined }, new MachineClock())
 
-/** All pieces in one project, on a station with one controller. */
+/** A controller, and the cable between it and the station. */
+class Line {
+  isOpen = false
+  port = 0
+  readonly controller: PlayedController
+  readonly #cable: Cable
+
+  constructor(controller: PlayedController) {
+    this.controller = controller
+    this.#cable = new Cable(controller.port)
+  }
+
+  async open(): Promise<void> {
+    this.port = await this.#cable.open(this.port)
+    this.isOpen = true
+  }
+
+  cut(): void {
+    this.#cable.cut()
+    this.isOpen = false
+  }
+
+  delay(oneWay: number): Promise<void> {
+    return this.#cable.delay(oneWay)
+  }
+}
+
+/** All pieces in one project, on a station with two controllers. */
 class Plant {
   station = newStation()
-  /** Between the station and the controller. */
-  readonly cable: Cable
-  port = 0
+  readonly first: Line
+  readonly second: Line
   readonly #name: string
-  readonly #controller: PlayedController
-  /** What the controller was told and nobody has compared yet, in order. */
+  /** What the controllers were told and nobody has compared yet, in order. */
   #told: { tag: string; value: number }[] = []
+  /** By piece, what they are told by itself in the present situation. */
+  readonly #byItself = new Map<Piece, string>()
+  #inUse = pieces
+  /** What was not as it was meant while the situation came about. */
+  #faults: string[] = []
+  /** The tags of alarms that belong to the present situation. */
+  readonly #meantAlarms = new Set<string>()
   /** What the panel has shown as failed. */
   #complaints: string[] = []
   #panel!: TestClient
@@ -126,22 +181,40 @@ class Plant {
 
   /** When the present situation began, and the values that scripts change all the time, as they were then. */
   #since = 0
-  #before: number[] = []
+  readonly #before = new Map<Piece, number>()
 
-  private constructor(name: string, controller: PlayedController) {
+  private constructor(name: string, first: PlayedController, second: PlayedController) {
     this.#name = name
-    this.#controller = controller
-    controller.changed = (tag, value) => this.#told.push({ tag, value })
-    this.cable = new Cable(controller.port)
+    this.first = new Line(first)
+    this.second = new Line(second)
+    for (const { controller } of this.#lines) {
+      controller.changed = (tag, value) => this.#told.push({ tag, value })
+    }
   }
 
   static async build(name: string, startController: StartController): Promise<Plant> {
-    const values: Values = Object.assign({}, ...pieces.map(({ controller }) => controller))
-    const plant = new Plant(name, await startController(values))
-    plant.port = await plant.cable.open()
-    await plant.cable.delay(ONE_WAY)
+    const broken = pieces.flatMap((piece) => piece.broken ?? [])
+    const plant = new Plant(
+      name,
+      await startController('first', Object.fromEntries(valuesIn('controller')), broken),
+      await startController('second', Object.fromEntries(valuesIn('second')), []),
+    )
+    for (const line of plant.#lines) await line.open()
+    await plant.first.delay(ONE_WAY)
     await plant.station.start()
     return plant
+  }
+
+  get #lines(): [Line, Line] {
+    return [this.first, this.second]
+  }
+
+  #lineOf(tag: string): Line {
+    return inSecond.has(tag) ? this.second : this.first
+  }
+
+  #read(tag: string): number {
+    return this.#lineOf(tag).controller.read(tag)
   }
 
   signIn(): void {
@@ -150,12 +223,16 @@ class Plant {
 
   async deploy(): Promise<void> {
     const users = [engineer, { username: 'eva', roles: ['admin'] }]
-    await this.station.engine.deployPackage(packageOf(projectOf(this.#controller, this.port), users), 'cli')
+    await this.station.engine.deployPackage(packageOf(projectOf(this.#lines), users), 'cli')
+  }
+
+  cut(): void {
+    for (const line of this.#lines) line.cut()
   }
 
   /** As by the main switch, which lets nobody end anything. */
   async cutPower(): Promise<void> {
-    this.cable.cut()
+    this.cut()
     const next = newStation()
     cpSync(this.station.dataDir, next.dataDir, { recursive: true })
     await this.station.close()
@@ -164,20 +241,51 @@ class Plant {
 
   async close(): Promise<void> {
     await this.station.close()
-    this.cable.cut()
-    await this.#controller.close()
+    this.cut()
+    for (const { controller } of this.#lines) await controller.close()
   }
 
   /** The plant goes on while the station is away. */
   changeUnseen(): void {
-    for (const { unseen } of pieces) if (unseen) this.#measure(unseen.measured)
+    for (const piece of pieces) {
+      if (!piece.unseen) continue
+      this.#measure(piece.unseen.measured)
+      this.#byItself.set(piece, piece.unseen.told)
+    }
+  }
+
+  /** Deploys the same project while the plant is working. */
+  async deployMeanwhile(): Promise<void> {
+    await this.#followAll(({ beforeDeploy }) => beforeDeploy?.steps)
+    for (const piece of pieces) if (piece.beforeDeploy) this.#byItself.set(piece, piece.beforeDeploy.told)
+    this.#meantAlarms.add(SCRIPT_CUT_OFF)
+    await this.deploy()
+  }
+
+  useWithoutSecond(): Promise<void> {
+    this.missSecond()
+    // The others need it to know what to do.
+    this.#inUse = pieces.filter((piece) => piece.withoutSecond)
+    return this.#followAll(({ withoutSecond }) => withoutSecond)
+  }
+
+  /** The second controller is away for so long that somebody has to hear of it. */
+  missSecond(): void {
+    for (const { lossAlarm } of pieces) if (lossAlarm) this.#meantAlarms.add(lossAlarm)
+  }
+
+  async #followAll(stepsOf: (piece: Piece) => readonly Step[] | undefined): Promise<void> {
+    const faults = await Promise.all(pieces.map((piece) => this.#follow(piece, stepsOf(piece) ?? [])))
+    this.#faults.push(...faults.flat())
   }
 
   #measure(values: Values): void {
-    for (const [tag, value] of Object.entries(values)) this.#controller.measure(tag, value)
+    for (const [tag, value] of Object.entries(values)) {
+      this.#lineOf(tag).controller.measure(tag, value)
+    }
   }
 
-  /** Waits until the panel shows what the controller has. */
+  /** Waits until the panel shows what the controllers have that are there. */
   showsAll(): Promise<void> {
     return until(() => pieces.every((piece) => this.#isShown(piece)), RECONNECTION)
   }
@@ -187,55 +295,82 @@ class Plant {
     this.#since = Date.now()
     this.#told = []
     this.#complaints = []
-    this.#before = pieces.map(({ steady }) => (steady ? this.#controller.read(steady.tag) : 0))
+    this.#faults = []
+    this.#byItself.clear()
+    this.#inUse = pieces
+    this.#meantAlarms.clear()
+    await this.second.delay(SLOW_ONE_WAY)
+    for (const piece of pieces) if (piece.steady) this.#before.set(piece, this.#read(piece.steady.tag))
     await happen(this)
     await this.showsAll()
+    await this.second.delay(SECOND_ONE_WAY)
     await pause(QUIET)
   }
 
-  /** Uses all pieces side by side. Answers what was not as it was meant since the situation began. */
+  /** Uses the pieces side by side. Answers what was not as it was meant since the situation began. */
   async useAll(): Promise<string[]> {
     const faults = await Promise.all(
-      pieces.map(async (piece, index) => {
+      this.#inUse.map(async (piece, index) => {
         await pause(index * BETWEEN_PIECES)
-        return piece.steady ? this.#watch(piece, this.#before[index]!) : this.use(piece)
+        return piece.steady ? this.#watch(piece) : this.use(piece)
       }),
     )
     const alarms = this.station.parts.stores.alarms.history({ from: this.#since })
+    const raised = new Set(alarms.flatMap(({ event, tag }) => (event === 'ACTIVE' ? [tag] : [])))
+    const lossAlarms = pieces.flatMap(({ lossAlarm }) => lossAlarm ?? [])
+    await this.#panel.request('alarms.ack', { all: true })
     const notices = this.#panel.events.splice(0).flatMap((event) => {
       return event.event === 'notice' ? [(event.data as EngineEvents['notice']).desc] : []
     })
     return [
+      ...this.#faults,
       ...faults.flat(),
       ...[...new Set([...this.#complaints, ...notices])].map((text) => `the panel says: ${text}`),
-      ...alarms.flatMap(({ event, message }) => (event === 'ACTIVE' ? [`alarm: ${message}`] : [])),
+      ...[...raised].filter((tag) => !this.#meantAlarms.has(tag)).map((tag) => `alarm of ${tag}`),
+      ...lossAlarms
+        .filter((tag) => this.#meantAlarms.has(tag) && !raised.has(tag))
+        .map((tag) => `no alarm of ${tag}`),
     ].map((fault) => `${this.#name}, ${fault}`)
   }
 
   async use(piece: NamedPiece): Promise<string[]> {
+    const byItself = this.#byItself.get(piece) ?? ''
+    await until(() => isAsMeant(this.#toldTo(piece), byItself), PATIENCE)
+    const faults = [
+      ...this.#compare(piece, 'by itself', byItself),
+      ...(await this.#follow(piece, piece.steps ?? [])),
+    ]
+    await pause(QUIET)
+    return [...faults, ...this.#compare(piece, 'afterwards', '')]
+  }
+
+  async #follow(piece: NamedPiece, steps: readonly Step[]): Promise<string[]> {
     const faults: string[] = []
-    const compare = (when: string, meant: Step['told']) => {
-      const told = this.#toldTo(piece)
-      this.#told = this.#told.filter(({ tag }) => !(tag in piece.controller))
-      if (!isAsMeant(told, meant)) faults.push(`${piece.title}, ${when}: "${told}" in place of "${meant}"`)
-    }
-    compare('by itself', piece.unseen?.told ?? '')
-    for (const step of piece.steps ?? []) {
+    for (const step of steps) {
       await this.#play(piece, step)
       // After a fault, the rest only shows how far it reaches.
       const patience = faults.length > 0 ? QUIET : PATIENCE
       await until(() => isAsMeant(this.#toldTo(piece), step.told) && this.#isShown(piece), patience)
       await pause(BETWEEN_STEPS)
-      compare(nameOf(step), step.told)
+      faults.push(...this.#compare(piece, nameOf(step), step.told))
     }
-    await pause(QUIET)
-    compare('afterwards', '')
     return faults
   }
 
-  async #watch({ steady, title }: NamedPiece, before: number): Promise<string[]> {
+  /** Answers what the controllers were told since the last time, unless that was meant. */
+  #compare(piece: NamedPiece, when: string, meant: Step['told']): string[] {
+    const told = this.#toldTo(piece)
+    this.#told = this.#told.filter(({ tag }) => !isOf(piece, tag))
+    return isAsMeant(told, meant) ? [] : [`${piece.title}, ${when}: "${told}" in place of "${meant}"`]
+  }
+
+  async #watch(piece: NamedPiece): Promise<string[]> {
+    const { steady, title } = piece
     const { onlyGrows, tag } = steady!
-    const values = () => [before, ...this.#told.flatMap((one) => (one.tag === tag ? [one.value] : []))]
+    const values = () => [
+      this.#before.get(piece)!,
+      ...this.#told.flatMap((one) => (one.tag === tag ? [one.value] : [])),
+    ]
     await until(() => values().length > STEADY_CHANGES, PATIENCE)
     const told = values()
     const isSteady = told.length > STEADY_CHANGES
@@ -243,16 +378,17 @@ class Plant {
     return isSteady && !(onlyGrows && hasFallen) ? [] : [`${title}: told ${told.join(', ')}`]
   }
 
-  #toldTo({ controller }: Piece): string {
-    const own = this.#told.filter(({ tag }) => tag in controller)
+  #toldTo(piece: Piece): string {
+    const own = this.#told.filter(({ tag }) => isOf(piece, tag))
     return own.map(({ tag, value }) => `${tag} = ${value}`).join(', ')
   }
 
-  /** Whether the panel shows what the controller has. Nobody goes on before that. */
-  #isShown({ controller, steady }: Piece): boolean {
-    return Object.keys(controller).every((tag) => {
+  /** Whether the panel shows what the controllers have. Nobody goes on before that. */
+  #isShown({ controller = {}, second = {}, steady }: Piece): boolean {
+    return Object.keys({ ...controller, ...second }).every((tag) => {
+      if (!this.#lineOf(tag).isOpen) return true
       const { q, v } = this.station.parts.tags.get(tag) ?? {}
-      return q === 'good' && (steady !== undefined || Number(v) === this.#controller.read(tag))
+      return q === 'good' && (steady !== undefined || Number(v) === this.#read(tag))
     })
   }
 
@@ -263,13 +399,14 @@ class Plant {
       for (const [tag, value] of Object.entries(step.enter)) {
         await this.#act(tag, [{ type: 'write', tag, value }])
       }
+    } else if ('passes' in step) {
+      await pause(step.passes)
     } else {
-      const [first, second] = [step.press].flat()
-      const press = (button: string) => this.#act(`${piece.id}.${button}`, piece.buttons![button]!)
-      const pressed = press(first!)
-      if (second === undefined) return pressed
-      await pause(BETWEEN_STEPS)
-      await Promise.all([pressed, press(second)])
+      const presses = [step.press].flat().map(async (button, index) => {
+        await pause(index * BETWEEN_STEPS)
+        await this.#act(`${piece.id}.${button}`, piece.buttons![button]!)
+      })
+      await Promise.all(presses)
     }
   }
 
@@ -305,6 +442,7 @@ async function until(isSo: () => boolean, patience: number): Promise<void> {
 
 function nameOf(step: Step): string {
   const listed = (values: Values) => Object.entries(values).map((pair) => pair.join(' = '))
+  if ('passes' in step) return `${step.passes} ms later`
   if ('press' in step) return `press ${[step.press].flat().join(', then ')}`
   return 'enter' in step ? `enter ${listed(step.enter)}` : `measured ${listed(step.measured)}`
 }
@@ -312,26 +450,34 @@ function nameOf(step: Step): string {
 const isAsMeant = (told: string, meant: Step['told']) =>
   typeof meant === 'string' ? told === meant : meant.test(told)
 
-function projectOf(controller: PlayedController, port: number): Partial<ProjectDocument> {
+function projectOf(lines: [Line, Line]): Partial<ProjectDocument> {
   const dataTypeOf = (value: number | boolean) => (typeof value === 'boolean' ? 'bool' : 'uint16')
   const buttons = pieces.flatMap(({ buttons = {}, id }) =>
     Object.entries(buttons).map(([button, actions]) => ({ id: `${id}.${button}`, actions })),
   )
-  const valuesOf = (part: 'controller' | 'memory') =>
-    pieces.flatMap((piece) => Object.entries(piece[part] ?? {}))
   const isNumber = ([, value]: [string, unknown]) => Number(typeof value === 'number')
   // As in many lists of tags, what belongs together is not together: its values come in several messages.
-  const inController = valuesOf('controller').sort((one, other) => isNumber(one) - isNumber(other))
+  const sorted = (values: [string, number | boolean][]) =>
+    values.sort((one, other) => isNumber(one) - isNumber(other))
+  const broken = pieces.flatMap((piece) => (piece.broken ?? []).map((tag): [string, number] => [tag, 0]))
+  const inControllers = [
+    ...sorted([...valuesIn('controller'), ...broken]).map((pair) => [...pair, lines[0]] as const),
+    ...sorted(valuesIn('second')).map((pair) => [...pair, lines[1]] as const),
+  ]
   const alarms = pieces.flatMap((piece) => Object.entries(piece.alarms ?? {}))
   return {
-    connections: [controller.connection(port)],
+    connections: lines.map(({ controller, port }) => controller.connection(port)),
     alarmClasses: [{ id: 'process', name: 'Process', kind: 'alarm', priority: 1, color: '#f00' }],
     tags: [
-      ...inController.map(([name, value]) => {
-        const source = { type: 'device', connectionId: 'plc', address: controller.addressOf(name) } as const
+      ...inControllers.map(([name, value, { controller }]) => {
+        const source = {
+          type: 'device',
+          connectionId: controller.id,
+          address: controller.addressOf(name),
+        } as const
         return deviceTag(name, { dataType: dataTypeOf(value), source })
       }),
-      ...valuesOf('memory').map(([name, initial]) =>
+      ...valuesIn('memory').map(([name, initial]) =>
         memoryTag(name, { dataType: dataTypeOf(initial), source: { type: 'memory', initial } }),
       ),
       ...alarms.map(([name, expr]) => {
@@ -366,7 +512,9 @@ function projectOf(controller: PlayedController, port: number): Partial<ProjectD
           )
           return element(id, 'core.button', { events: { click } })
         }),
-        ...valuesOf('memory').map(([tag]) => element(tag, 'core.setpoint', { bindings: { value: { tag } } })),
+        ...[...valuesIn('memory'), ...inControllers].map(([tag]) =>
+          element(tag, 'core.setpoint', { bindings: { value: { tag } } }),
+        ),
       ]),
     ],
   }

@@ -8,45 +8,60 @@ export type Action =
   | { type: 'write'; tag: string; value: number | boolean }
   | { type: 'pulse'; tag: string; ms: number }
 
-/** What somebody or something does, and what the controller is told for it. */
+/** What somebody or something does, and what the controllers are told for it. */
 export type Step = {
   /** In order, with everything that changes something there. What only repeats what is so is left out. */
   told: string | RegExp
 } & (
   | { press: string }
-  /** Two buttons, the second half a second after the first. */
-  | { press: [string, string] }
+  /** Several buttons, each half a second after the last. */
+  | { press: string[] }
   /** Somebody enters a number or a choice on the screen. */
   | { enter: Values }
   /** The plant changes what the controller measures. */
   | { measured: Values }
+  /** Nobody does anything for so many ms. */
+  | { passes: number }
 )
 
 /**
- * A piece of logic as integrators write it. Whatever happens to the station and its connection, the controller is told
+ * A piece of logic as integrators write it. Whatever happens to the station and its connections, the controllers are told
  * nothing but what the steps say. The last one leads back to where the first one begins.
  */
 export interface Piece {
   /** What the controller has when it is first switched on. It keeps that like all that it is told later. */
-  controller: Values
+  controller?: Values
+  /** The same for a second controller. That takes 0.4 s for an answer, and comes last in the morning. */
+  second?: Values
+  /** Numbers that the controller never tells, since their sensors are broken. */
+  broken?: string[]
   /** What the plant changes while nobody looks, before or during whatever happens to the station. */
   unseen?: { measured: Values; told: string }
   /** Tags in the station's memory, with their initial values. */
   memory?: Values
   /** Calculated tags, each with an alarm for when it is on. */
   alarms?: Record<string, string>
+  /** The one among them that comes when the second controller is away for long, and only then. */
+  lossAlarm?: string
   scripts?: Pick<Script, 'trigger' | 'code'>[]
   /** Each with its list of actions. */
   buttons?: Record<string, Action[]>
   recipes?: Record<string, Record<string, number>>
   steps?: Step[]
+  /** What is under way at a deploy, and what the controllers are told by that and later. */
+  beforeDeploy?: { steps: Step[]; told: string }
+  /** What happens while the second controller is off. Nobody is told anything more when that comes. */
+  withoutSecond?: Step[]
   /** A tag that a script changes all the time, and whether it may only grow. */
   steady?: { tag: string; onlyGrows: boolean }
 }
 
-const every = (ms: number, code: string) => ({ trigger: { type: 'interval' as const, ms }, code })
-const onChange = (tags: string[], code: string) => ({ trigger: { type: 'tagChange' as const, tags }, code })
-const write = (tag: string, value: number | boolean) => ({ type: 'write' as const, tag, value })
+export const every = (ms: number, code: string) => ({ trigger: { type: 'interval' as const, ms }, code })
+export const onChange = (tags: string[], code: string) => ({
+  trigger: { type: 'tagChange' as const, tags },
+  code,
+})
+export const write = (tag: string, value: number | boolean) => ({ type: 'write' as const, tag, value })
 
 export const PIECES: Record<string, Piece> = {
   'a pump that follows a demand while there is water': {
