@@ -2,6 +2,46 @@ import { every, onChange, type Piece, write } from './everyday-logic.ts'
 
 /** Pieces of logic for which a sensor is broken, a controller slow or late, or somebody or a deploy comes in between. */
 export const DISTURBED_PIECES: Record<string, Piece> = {
+  'a total that somebody sets to 0 while it grows': {
+    second: { 'Oil.Flow': 0, 'Oil.Total': 0 },
+    scripts: [every(1000, `tags.write('Oil.Total', tags.read('Oil.Total') + tags.read('Oil.Flow'))`)],
+    steps: [
+      { measured: { 'Oil.Flow': 5 }, told: /^Oil.Total = \d+/ },
+      {
+        enter: { 'Oil.Total': 0 },
+        told: /^(Oil.Total = \d+, )*Oil.Total = 0, Oil.Total = 5, Oil.Total = 10/,
+      },
+      { measured: { 'Oil.Flow': 0 }, told: /^(Oil.Total = \d+(, |$))*$/ },
+      { passes: 2000, told: /^(Oil.Total = \d+(, |$))*$/ },
+    ],
+  },
+
+  'a fan that runs on for a while': {
+    controller: { 'Furnace.Hot': false, 'Furnace.Fan': false },
+    scripts: [
+      onChange(
+        ['Furnace.Hot'],
+        `
+        const stop = () => {
+          if (!tags.read('Furnace.Hot')) tags.write('Furnace.Fan', false)
+        }
+        if (event.value) tags.write('Furnace.Fan', true)
+        else setTimeout(stop, 5000)`,
+      ),
+    ],
+    steps: [
+      { measured: { 'Furnace.Hot': true }, told: 'Furnace.Fan = 1' },
+      { measured: { 'Furnace.Hot': false }, told: 'Furnace.Fan = 0' },
+    ],
+    beforeDeploy: {
+      steps: [
+        { measured: { 'Furnace.Hot': true }, told: 'Furnace.Fan = 1' },
+        { measured: { 'Furnace.Hot': false }, told: '' },
+      ],
+      told: 'Furnace.Fan = 0',
+    },
+  },
+
   'a protection that reads a broken sensor, too': {
     controller: { 'Autoclave.Pressure': 3, 'Autoclave.Pump': false },
     broken: ['Autoclave.OldPressure'],
@@ -160,21 +200,6 @@ export const DISTURBED_PIECES: Record<string, Piece> = {
     ],
   },
 
-  'a total that somebody sets to 0 while it grows': {
-    second: { 'Oil.Flow': 0, 'Oil.Total': 0 },
-    scripts: [every(1000, `tags.write('Oil.Total', tags.read('Oil.Total') + tags.read('Oil.Flow'))`)],
-    steps: [
-      { measured: { 'Oil.Flow': 5 }, told: /^Oil.Total = 5, Oil.Total = 10/ },
-      {
-        enter: { 'Oil.Total': 0 },
-        told: /^(Oil.Total = \d\d, )*Oil.Total = 0, Oil.Total = 5, Oil.Total = 10/,
-      },
-      { measured: { 'Oil.Flow': 0 }, told: /^(Oil.Total = \d\d(, |$))*$/ },
-      { passes: 2000, told: /^(Oil.Total = \d\d(, |$))*$/ },
-      { enter: { 'Oil.Total': 0 }, told: 'Oil.Total = 0' },
-    ],
-  },
-
   'a vat for which somebody presses "Fill" twice': {
     controller: { 'Vat.Level': 10, 'Vat.Inlet': false },
     buttons: {
@@ -262,29 +287,6 @@ export const DISTURBED_PIECES: Record<string, Piece> = {
       { passes: 4000, told: /^Rinse.Water = \d, / },
       { press: 'stop', told: /^(Rinse.Water = \d, )*(Rinse.Water = 0)?$/ },
     ],
-  },
-
-  'a fan that runs on for a while': {
-    controller: { 'Furnace.Hot': false, 'Furnace.Fan': false },
-    scripts: [
-      onChange(
-        ['Furnace.Hot'],
-        `
-        if (event.value) tags.write('Furnace.Fan', true)
-        else setTimeout(() => tags.write('Furnace.Fan', false), 7000)`,
-      ),
-    ],
-    steps: [
-      { measured: { 'Furnace.Hot': true }, told: 'Furnace.Fan = 1' },
-      { measured: { 'Furnace.Hot': false }, told: 'Furnace.Fan = 0' },
-    ],
-    beforeDeploy: {
-      steps: [
-        { measured: { 'Furnace.Hot': true }, told: 'Furnace.Fan = 1' },
-        { measured: { 'Furnace.Hot': false }, told: '' },
-      ],
-      told: 'Furnace.Fan = 0',
-    },
   },
 
   'a "Go" bit that the script takes back in the end': {

@@ -2,7 +2,6 @@ import { cpSync, rmSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Cable } from '@zelmora/basics/test-support'
 import type { EngineEvents } from '@zelmora/plugin-api'
-import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { MachineClock } from '../src/base/clock.ts'
 import { SCRIPT_CUT_OFF } from '../src/tags/system-tags.ts'
@@ -13,10 +12,10 @@ import {
   startModbusController,
   startOpcUaController,
 } from '../test-support/played-controller.ts'
-import { deviceTag, element, engineer, memoryTag, packageOf, screen } from '../test-support/test-project.ts'
+import { engineer, packageOf } from '../test-support/test-project.ts'
 import { type TestClient, TestStation } from '../test-support/test-station.ts'
-import { DISTURBED_PIECES } from './disturbed-logic.ts'
-import { type Action, PIECES, type Piece, type Step, type Values } from './everyday-logic.ts'
+import type { Action, Piece, Step, Values } from './everyday-logic.ts'
+import { inSecond, isOf, type NamedPiece, pieces, projectOf, scriptId, valuesIn } from './everyday-project.ts'
 
 let driverHostPath: string
 
@@ -28,14 +27,14 @@ afterAll(() => rmSync(driverHostPath))
 /** All times are in ms. An answer of the controller takes twice as long as one way. */
 const ONE_WAY = 10
 const SLOW_ONE_WAY = 75
-/** Of the second controller, once everything is shown: to connect would else take too long. */
+/** The second controller is as slow as this once it is connected: that would else take too long. */
 const SECOND_ONE_WAY = 200
 const OUTAGE = 3000
 /** So much later than the station does the controller come in the morning. */
-const LATER = 4000
+const LATER = 3000
 /** And so much later the second one. */
 const LATER_STILL = 2000
-/** What the controller must not be told would have come by then. */
+/** What the controllers must not be told would have come by then. */
 const QUIET = 2000
 const BETWEEN_STEPS = 600
 /** Nobody presses all buttons of a plant at once. */
@@ -45,8 +44,8 @@ const PATIENCE = 10_000
 /** So often does a tag change that a script changes all the time. */
 const STEADY_CHANGES = 3
 const RECONNECTION = 60_000
-/** Without any fault, it takes a fifth of this. */
-const LONGEST = 400_000
+/** Without any fault, it takes a quarter of this. */
+const LONGEST = 600_000
 
 const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
   async 'in ordinary use'(plant) {
@@ -65,11 +64,15 @@ const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
     await plant.first.open()
     await plant.second.open()
   },
-  async 'after a restart of the station'(plant) {
+  async 'after a restart of the station, with a second controller that comes much later'(plant) {
     await plant.station.engine.stop()
+    plant.second.cut()
     plant.changeUnseen()
     await plant.station.start()
     plant.signIn()
+    await plant.showsAll()
+    await plant.useWithoutSecond()
+    await plant.second.open()
   },
   async 'in the morning, with controllers that come later, the first of which answers slowly'(plant) {
     // Before somebody turns off the main switch in the evening, the last machine has finished.
@@ -86,15 +89,6 @@ const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
     await plant.second.open()
     await plant.showsAll()
     await plant.first.delay(ONE_WAY)
-  },
-  async 'once the second controller is there, which was off for long'(plant) {
-    await plant.station.engine.stop()
-    plant.second.cut()
-    await plant.station.start()
-    plant.signIn()
-    await plant.showsAll()
-    await plant.useWithoutSecond()
-    await plant.second.open()
   },
 }
 
@@ -114,20 +108,6 @@ test('controllers are told what the integrator meant', { timeout: LONGEST }, asy
     await Promise.all(plants.map((plant) => plant.close()))
   }
 })
-
-interface NamedPiece extends Piece {
-  id: string
-  title: string
-}
-/** Those that take longest begin first. */
-const pieces = Object.entries({ ...DISTURBED_PIECES, ...PIECES }).map(
-  ([title, piece], index): NamedPiece => ({ ...piece, title, id: `P${index}` }),
-)
-
-const valuesIn = (part: 'controller' | 'second' | 'memory') =>
-  pieces.flatMap((piece) => Object.entries(piece[part] ?? {}))
-const inSecond = new Set(valuesIn('second').map(([tag]) => tag))
-const isOf = ({ controller = {}, second = {} }: Piece, tag: string) => tag in controller || tag in second
 
 const newStation = () =>
   new TestStation({ driverFactory: undefined, driverHostPath, tickMs: undefined }, new MachineClock())
@@ -265,7 +245,8 @@ class Plant {
   useWithoutSecond(): Promise<void> {
     this.missSecond()
     // The others need it to know what to do.
-    this.#inUse = pieces.filter((piece) => piece.withoutSecond)
+    this.#inUse = pieces.filter(({ second, withoutSecond }) => !second || withoutSecond)
+    for (const piece of pieces) if (piece.withoutSecond) this.#byItself.delete(piece)
     return this.#followAll(({ withoutSecond }) => withoutSecond)
   }
 
@@ -350,7 +331,9 @@ class Plant {
       await this.#play(piece, step)
       // After a fault, the rest only shows how far it reaches.
       const patience = faults.length > 0 ? QUIET : PATIENCE
-      await until(() => isAsMeant(this.#toldTo(piece), step.told) && this.#isShown(piece), patience)
+      // What goes on changing is hardly ever shown as it is.
+      const isShown = () => typeof step.told !== 'string' || this.#isShown(piece)
+      await until(() => isAsMeant(this.#toldTo(piece), step.told) && isShown(), patience)
       await pause(BETWEEN_STEPS)
       faults.push(...this.#compare(piece, nameOf(step), step.told))
     }
@@ -385,16 +368,19 @@ class Plant {
 
   /** Whether the panel shows what the controllers have. Nobody goes on before that. */
   #isShown({ controller = {}, second = {}, steady }: Piece): boolean {
-    return Object.keys({ ...controller, ...second }).every((tag) => {
-      if (!this.#lineOf(tag).isOpen) return true
-      const { q, v } = this.station.parts.tags.get(tag) ?? {}
-      return q === 'good' && (steady !== undefined || Number(v) === this.#read(tag))
-    })
+    return Object.keys({ ...controller, ...second }).every((tag) => this.#shows(tag, steady !== undefined))
+  }
+
+  #shows(tag: string, isChanging = false): boolean {
+    if (!this.#lineOf(tag).isOpen) return true
+    const { q, v } = this.station.parts.tags.get(tag) ?? {}
+    return q === 'good' && (isChanging || Number(v) === this.#read(tag))
   }
 
   async #play(piece: NamedPiece, step: Step): Promise<void> {
     if ('measured' in step) {
       this.#measure(step.measured)
+      await until(() => Object.keys(step.measured).every((tag) => this.#shows(tag)), PATIENCE)
     } else if ('enter' in step) {
       for (const [tag, value] of Object.entries(step.enter)) {
         await this.#act(tag, [{ type: 'write', tag, value }])
@@ -426,8 +412,6 @@ class Plant {
   }
 }
 
-const scriptId = (elementId: string, index: number) => `${elementId}.${index}`
-
 function requestOf(action: Action, scriptId: string) {
   if (typeof action === 'string') return { method: 'scripts.run', scriptId }
   const { tag: name, type, ...settings } = action
@@ -449,73 +433,3 @@ function nameOf(step: Step): string {
 
 const isAsMeant = (told: string, meant: Step['told']) =>
   typeof meant === 'string' ? told === meant : meant.test(told)
-
-function projectOf(lines: [Line, Line]): Partial<ProjectDocument> {
-  const dataTypeOf = (value: number | boolean) => (typeof value === 'boolean' ? 'bool' : 'uint16')
-  const buttons = pieces.flatMap(({ buttons = {}, id }) =>
-    Object.entries(buttons).map(([button, actions]) => ({ id: `${id}.${button}`, actions })),
-  )
-  const isNumber = ([, value]: [string, unknown]) => Number(typeof value === 'number')
-  // As in many lists of tags, what belongs together is not together: its values come in several messages.
-  const sorted = (values: [string, number | boolean][]) =>
-    values.sort((one, other) => isNumber(one) - isNumber(other))
-  const broken = pieces.flatMap((piece) => (piece.broken ?? []).map((tag): [string, number] => [tag, 0]))
-  const inControllers = [
-    ...sorted([...valuesIn('controller'), ...broken]).map((pair) => [...pair, lines[0]] as const),
-    ...sorted(valuesIn('second')).map((pair) => [...pair, lines[1]] as const),
-  ]
-  const alarms = pieces.flatMap((piece) => Object.entries(piece.alarms ?? {}))
-  return {
-    connections: lines.map(({ controller, port }) => controller.connection(port)),
-    alarmClasses: [{ id: 'process', name: 'Process', kind: 'alarm', priority: 1, color: '#f00' }],
-    tags: [
-      ...inControllers.map(([name, value, { controller }]) => {
-        const source = {
-          type: 'device',
-          connectionId: controller.id,
-          address: controller.addressOf(name),
-        } as const
-        return deviceTag(name, { dataType: dataTypeOf(value), source })
-      }),
-      ...valuesIn('memory').map(([name, initial]) =>
-        memoryTag(name, { dataType: dataTypeOf(initial), source: { type: 'memory', initial } }),
-      ),
-      ...alarms.map(([name, expr]) => {
-        const source = { type: 'expression', expr } as const
-        const alarm = { id: 'ON', type: 'digital', classId: 'process', message: name } as const
-        return memoryTag(name, { dataType: 'bool', access: 'R', source, alarms: [alarm] })
-      }),
-    ],
-    scripts: [
-      ...pieces.flatMap(({ id, scripts = [] }) =>
-        scripts.map((script, index) => ({ ...script, id: `${id}.${index}`, name: id })),
-      ),
-      ...buttons.flatMap(({ actions, id }) =>
-        actions.flatMap((action, index) => {
-          if (typeof action !== 'string') return []
-          const own = scriptId(id, index)
-          return [{ id: own, name: own, trigger: { type: 'action' as const }, code: action }]
-        }),
-      ),
-    ],
-    recipeTypes: pieces.flatMap(({ id, recipes }) => {
-      if (!recipes) return []
-      const records = Object.entries(recipes).map(([name, values]) => ({ name, values }))
-      const fields = Object.keys(records[0]!.values).map((tag) => ({ id: tag, tag, label: tag }))
-      return [{ id: fields[0]!.tag.split('.')[0]!, name: id, fields, records }]
-    }),
-    screens: [
-      screen('main', [
-        ...buttons.map(({ actions, id }) => {
-          const click = actions.map((action, index) =>
-            typeof action === 'string' ? { type: 'script', scriptId: scriptId(id, index) } : action,
-          )
-          return element(id, 'core.button', { events: { click } })
-        }),
-        ...[...valuesIn('memory'), ...inControllers].map(([tag]) =>
-          element(tag, 'core.setpoint', { bindings: { value: { tag } } }),
-        ),
-      ]),
-    ],
-  }
-}

@@ -1,0 +1,99 @@
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import type { PlayedController } from '../test-support/played-controller.ts'
+import { deviceTag, element, memoryTag, screen } from '../test-support/test-project.ts'
+import { DISTURBED_PIECES } from './disturbed-logic.ts'
+import { PIECES, type Piece } from './everyday-logic.ts'
+
+export interface NamedPiece extends Piece {
+  id: string
+  title: string
+}
+/** Those that take longest begin first. */
+export const pieces = Object.entries({ ...DISTURBED_PIECES, ...PIECES }).map(
+  ([title, piece], index): NamedPiece => ({ ...piece, title, id: `P${index}` }),
+)
+
+export const valuesIn = (part: 'controller' | 'second' | 'memory') =>
+  pieces.flatMap((piece) => Object.entries(piece[part] ?? {}))
+export const inSecond = new Set(valuesIn('second').map(([tag]) => tag))
+export const isOf = ({ controller = {}, second = {} }: Piece, tag: string) =>
+  tag in controller || tag in second
+
+export const scriptId = (elementId: string, index: number) => `${elementId}.${index}`
+
+interface ControllerAtPort {
+  controller: PlayedController
+  /** Where the station finds it. */
+  port: number
+}
+
+/** All pieces in one project. */
+export function projectOf(lines: [ControllerAtPort, ControllerAtPort]): Partial<ProjectDocument> {
+  const dataTypeOf = (value: number | boolean) => (typeof value === 'boolean' ? 'bool' : 'uint16')
+  const buttons = pieces.flatMap(({ buttons = {}, id }) =>
+    Object.entries(buttons).map(([button, actions]) => ({ id: `${id}.${button}`, actions })),
+  )
+  const isNumber = ([, value]: [string, unknown]) => Number(typeof value === 'number')
+  // As in many lists of tags, what belongs together is not together: its values come in several messages.
+  const sorted = (values: [string, number | boolean][]) =>
+    values.sort((one, other) => isNumber(one) - isNumber(other))
+  const broken = pieces.flatMap((piece) => (piece.broken ?? []).map((tag): [string, number] => [tag, 0]))
+  const inControllers = [
+    ...sorted([...valuesIn('controller'), ...broken]).map((pair) => [...pair, lines[0]] as const),
+    ...sorted(valuesIn('second')).map((pair) => [...pair, lines[1]] as const),
+  ]
+  const alarms = pieces.flatMap((piece) => Object.entries(piece.alarms ?? {}))
+  return {
+    connections: lines.map(({ controller, port }) => controller.connection(port)),
+    alarmClasses: [{ id: 'process', name: 'Process', kind: 'alarm', priority: 1, color: '#f00' }],
+    tags: [
+      ...inControllers.map(([name, value, { controller }]) => {
+        const source = {
+          type: 'device',
+          connectionId: controller.id,
+          address: controller.addressOf(name),
+        } as const
+        return deviceTag(name, { dataType: dataTypeOf(value), source })
+      }),
+      ...valuesIn('memory').map(([name, initial]) =>
+        memoryTag(name, { dataType: dataTypeOf(initial), source: { type: 'memory', initial } }),
+      ),
+      ...alarms.map(([name, expr]) => {
+        const source = { type: 'expression', expr } as const
+        const alarm = { id: 'ON', type: 'digital', classId: 'process', message: name } as const
+        return memoryTag(name, { dataType: 'bool', access: 'R', source, alarms: [alarm] })
+      }),
+    ],
+    scripts: [
+      ...pieces.flatMap(({ id, scripts = [] }) =>
+        scripts.map((script, index) => ({ ...script, id: `${id}.${index}`, name: id })),
+      ),
+      ...buttons.flatMap(({ actions, id }) =>
+        actions.flatMap((action, index) => {
+          if (typeof action !== 'string') return []
+          const own = scriptId(id, index)
+          return [{ id: own, name: own, trigger: { type: 'action' as const }, code: action }]
+        }),
+      ),
+    ],
+    recipeTypes: pieces.flatMap(({ id, recipes }) => {
+      if (!recipes) return []
+      const records = Object.entries(recipes).map(([name, values]) => ({ name, values }))
+      const fields = Object.keys(records[0]!.values).map((tag) => ({ id: tag, tag, label: tag }))
+      return [{ id: fields[0]!.tag.split('.')[0]!, name: id, fields, records }]
+    }),
+    screens: [
+      screen('main', [
+        ...buttons.map(({ actions, id }) => {
+          const click = actions.map((action, index) =>
+            typeof action === 'string' ? { type: 'script', scriptId: scriptId(id, index) } : action,
+          )
+          return element(id, 'core.button', { events: { click } })
+        }),
+        ...[...valuesIn('memory'), ...inControllers].map(([tag]) =>
+          element(tag, 'core.setpoint', { bindings: { value: { tag } } }),
+        ),
+      ]),
+    ],
+  }
+}
