@@ -221,30 +221,33 @@ export const DISTURBED_PIECES: Record<string, Piece> = {
     ],
   },
 
-  'an automatic that a button starts, and a correction by hand': {
-    controller: { 'Kiln.Temperature': 150, 'Kiln.Burner': false },
+  'an automatic that a button starts, and somebody corrects and stops by hand': {
+    controller: { 'Kiln.Temperature': 150, 'Kiln.Gas': 0 },
     memory: { 'Kiln.Auto': false },
     buttons: {
       auto: [
         `
         const control = () => {
           const isOn = tags.read('Kiln.Auto')
-          tags.write('Kiln.Burner', isOn && tags.read('Kiln.Temperature') < 200)
+          tags.write('Kiln.Gas', isOn ? 200 - tags.read('Kiln.Temperature') : 0)
           if (isOn) setTimeout(control, 200)
         }
         tags.write('Kiln.Auto', true)
         control()`,
       ],
       hand: [write('Kiln.Auto', false)],
-      off: [write('Kiln.Burner', false)],
+      less: [write('Kiln.Gas', 20)],
+      stop: [write('Kiln.Gas', 0)],
     },
     steps: [
-      { press: 'auto', told: 'Kiln.Burner = 1' },
+      { press: 'auto', told: 'Kiln.Gas = 50' },
       { passes: 3000, told: '' },
-      { press: 'off', told: 'Kiln.Burner = 0, Kiln.Burner = 1' },
-      { measured: { 'Kiln.Temperature': 210 }, told: 'Kiln.Burner = 0' },
-      { measured: { 'Kiln.Temperature': 150 }, told: 'Kiln.Burner = 1' },
-      { press: 'hand', told: 'Kiln.Burner = 0' },
+      { press: 'less', told: 'Kiln.Gas = 20, Kiln.Gas = 50' },
+      { measured: { 'Kiln.Temperature': 170 }, told: 'Kiln.Gas = 30' },
+      { press: 'stop', told: 'Kiln.Gas = 0' },
+      { measured: { 'Kiln.Temperature': 150 }, told: '' },
+      { press: 'auto', told: 'Kiln.Gas = 50' },
+      { press: 'hand', told: 'Kiln.Gas = 0' },
     ],
   },
 

@@ -58,6 +58,7 @@ const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
     await plant.deployMeanwhile()
   },
   async 'after a short outage'(plant) {
+    plant.missSecond()
     plant.cut()
     plant.changeUnseen()
     await pause(OUTAGE)
@@ -250,7 +251,7 @@ class Plant {
     return this.#followAll(({ withoutSecond }) => withoutSecond)
   }
 
-  /** The second controller is away for so long that somebody has to hear of it. */
+  /** The second controller is away, and somebody has to hear of it. */
   missSecond(): void {
     for (const { lossAlarm } of pieces) if (lossAlarm) this.#meantAlarms.add(lossAlarm)
   }

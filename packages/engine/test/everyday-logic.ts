@@ -41,7 +41,7 @@ export interface Piece {
   memory?: Values
   /** Calculated tags, each with an alarm for when it is on. */
   alarms?: Record<string, string>
-  /** The one among them that comes when the second controller is away for long, and only then. */
+  /** The one among them that comes when the second controller is away, and only then. */
   lossAlarm?: string
   scripts?: Pick<Script, 'trigger' | 'code'>[]
   /** Each with its list of actions. */
