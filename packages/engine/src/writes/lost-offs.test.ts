@@ -231,6 +231,20 @@ test('no alarm tells of a life bit during an outage, however long', async () => 
   expect(taken()).toEqual([false])
 })
 
+test('the alarm tells of a dosing valve also where its button was pressed three times within a minute', async () => {
+  const press = () => ({ ...byScript, actor: eva(), begunAt: station.clock.monotonic() })
+  for (let dose = 0; dose < 3; dose += 1) {
+    const pressed = press()
+    await set(pressed, true)
+    await vi.advanceTimersByTimeAsync(5000)
+    if (dose === 2) lose()
+    await set(pressed, false)
+    await vi.advanceTimersByTimeAsync(5000)
+  }
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(alarm()).toBe('Heater')
+})
+
 test('no alarm tells of an "off" where the "on" before it has not left the station', async () => {
   station.device.respond = () => 'connection not available'
   for (const value of [true, false]) await set(byScript, value)
