@@ -58,10 +58,10 @@ const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
     await plant.deployMeanwhile()
   },
   async 'after a short outage'(plant) {
-    plant.missSecond()
     plant.cut()
     plant.changeUnseen()
     await pause(OUTAGE)
+    await plant.missSecond()
     await plant.first.open()
     await plant.second.open()
   },
@@ -86,7 +86,7 @@ const SITUATIONS: Record<string, (plant: Plant) => Promise<unknown>> = {
     await plant.first.delay(SLOW_ONE_WAY)
     await plant.first.open()
     await pause(LATER_STILL)
-    plant.missSecond()
+    await plant.missSecond()
     await plant.second.open()
     await plant.showsAll()
     await plant.first.delay(ONE_WAY)
@@ -243,17 +243,19 @@ class Plant {
     await this.deploy()
   }
 
-  useWithoutSecond(): Promise<void> {
-    this.missSecond()
+  async useWithoutSecond(): Promise<void> {
+    await this.missSecond()
     // The others need it to know what to do.
     this.#inUse = pieces.filter(({ second, withoutSecond }) => !second || withoutSecond)
     for (const piece of pieces) if (piece.withoutSecond) this.#byItself.delete(piece)
-    return this.#followAll(({ withoutSecond }) => withoutSecond)
+    await this.#followAll(({ withoutSecond }) => withoutSecond)
   }
 
   /** The second controller is away, and somebody has to hear of it. */
-  missSecond(): void {
-    for (const { lossAlarm } of pieces) if (lossAlarm) this.#meantAlarms.add(lossAlarm)
+  async missSecond(): Promise<void> {
+    const lossAlarms = pieces.flatMap(({ lossAlarm }) => lossAlarm ?? [])
+    for (const tag of lossAlarms) this.#meantAlarms.add(tag)
+    await until(() => lossAlarms.every((tag) => this.station.parts.tags.get(tag)?.v === true), RECONNECTION)
   }
 
   async #followAll(stepsOf: (piece: Piece) => readonly Step[] | undefined): Promise<void> {
