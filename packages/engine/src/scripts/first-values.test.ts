@@ -112,6 +112,19 @@ test('what a device reports while it still tells its values is worked off once, 
   expect(station.tags.get('Target')!.v).toBe(41)
 })
 
+test.each([
+  ['calculated', 'Full'],
+  ['set in memory', 'Target'],
+])('what is %s from one controller starts a pump once the other one is there, too', async (_, trigger) => {
+  await morning(onChange(trigger), 'tags.write("Pump", !tag("Gas"))')
+  tell({ Level: 95, Pump: false })
+  station.tags.set('Target', { v: 95, q: 'good', ts: 0 })
+  await pass(1000)
+  tell({ Gas: 0 })
+  await pass(1000)
+  expect(written()).toEqual(['Pump true'])
+})
+
 test('a button that was let go meanwhile still stops the machine', async () => {
   await morning(onChange('Ready'), 'if (tag("Ready") || tag("Broken")) tags.write("Pump", false)')
   for (const Ready of [false, true, false]) {
