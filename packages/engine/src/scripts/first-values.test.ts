@@ -136,6 +136,16 @@ test('a button that was let go meanwhile still stops the machine', async () => {
   expect(written()).toEqual(['Pump false'])
 })
 
+test('a button that was let go together with the last missing value still stops the machine', async () => {
+  await morning(onChange('Ready'), 'if (tag("Ready") || tag("Broken")) tags.write("Pump", false)')
+  tell({ Ready: true })
+  await pass(1000)
+  expect(written()).toEqual([])
+  tell({ Ready: false, Broken: false })
+  await pass(1000)
+  expect(written()).toEqual(['Pump false'])
+})
+
 test('what somebody sets while the machine is off does not start it hours later', async () => {
   await morning(onChange('Auto'), 'tags.write("Target", 50); if (!tag("Ready")) tags.write("Pump", true)')
   station.tags.set('Target', { v: 0, q: 'good', ts: 0 })
