@@ -31,6 +31,7 @@ const codes = {
   asking: 'tags.write("Valve", true); db.query("plant", "x").then(() => tags.write("Valve", false))',
   done: 'tags.write("Valve", true); tags.write("Valve", false); setTimeout(() => {}, 4000)',
   ending: 'setTimeout(() => tags.write("Valve", false), 4000)',
+  telling: 'tags.write("Note", "Saved"); setTimeout(() => tags.write("Note", ""), 4000)',
 }
 type Name = keyof typeof codes
 type Trigger = { type: 'action' | 'startup' } | { type: 'interval'; ms: number }
@@ -40,7 +41,7 @@ const everyHour = { type: 'interval', ms: 3_600_000 } as const
 async function begin(name: Name, trigger: Trigger = action) {
   station = await scriptStation({
     connections: [plc],
-    tags: [deviceTag('Valve'), deviceTag('Speed', { dataType: 'float64' })],
+    tags: [deviceTag('Valve'), deviceTag('Speed', { dataType: 'float64' }), memoryTag('Note')],
     scripts: [script(name, trigger, codes[name])],
   })
   station.databases.scriptCall = () => new Promise(() => {})
@@ -87,6 +88,7 @@ test.each<[Name, written: unknown[], named: string | undefined, trigger?: Trigge
   ['done', [open, closed], undefined],
   // Somebody has to switch off what it was to.
   ['ending', [], 'ending'],
+  ['telling', [], undefined],
   // The next project begins these anew.
   ['timer', [open, closed], undefined, everyHour],
   ['filling', [open], undefined, startup],
