@@ -22,11 +22,11 @@ interface Written {
 
 /**
  * What does a script read? What was last written to a tag, until its device has been read again or has not taken it: a
- * second press on "+" would else count from the value before the first. Within one step of a script, a value stays the
- * same.
+ * second press on "+" would else count from the value before the first. Within one step of a script, what it has read of a
+ * device stays the same.
  *
- * What a change has started goes by what devices show, as the change itself does: two tags that are kept alike would else
- * undo each other's news. So do screens, alarms, history and expressions.
+ * What a change has started first goes by what devices show, as the change itself does: two tags that are kept alike would
+ * else undo each other's news. So do screens, alarms, history and expressions.
  */
 export class LatestValues {
   readonly #parts: LatestValuesParts
