@@ -54,6 +54,12 @@ beforeEach(async () => {
         feed(12)`,
       ),
       script('plus', action, 'tags.write("Speed", tag("Speed") + 1)'),
+      script('latch', { type: 'interval', ms: 300 }, 'tags.write("Heater", tag("Heater") && tag("Lamp"))'),
+      script(
+        'latchOnPress',
+        action,
+        'const look = () => { tags.write("Heater", tag("Heater") && tag("Lamp")); setTimeout(look, 300) }; look()',
+      ),
     ],
   })
   station.device.report('connected')
@@ -118,6 +124,19 @@ test.each<[what: string, script: string, tag: string, byHand: number | boolean, 
       .filter(([name]) => name === tag)
       .at(-1),
   ).toEqual([tag, later])
+})
+
+test.each([
+  ['by itself', () => station.scripts.startTimers()],
+  ['for somebody', () => press('latchOnPress')],
+])('a script that keeps an output on %s lets go once the controller has stopped it', async (_what, begin) => {
+  for (const name of ['Heater', 'Lamp']) station.tags.applyRaw(name, { v: true, q: 'good', ts: 0 })
+  begin()
+  await pass(2000)
+  expect(told().at(-1)).toEqual(['Heater', true])
+  station.tags.applyRaw('Heater', { v: false, q: 'good', ts: 0 })
+  await pass(2000)
+  expect(told().at(-1)).toEqual(['Heater', false])
 })
 
 test('each quick tap counts, also where the device needs long for each', async () => {

@@ -5,6 +5,8 @@ import type { TagDB } from '../tags/tag-database.ts'
 
 /** A change of a value reaches the station so long after a server has published it, at most. */
 const ON_ITS_WAY_MS = 200
+/** So many earlier values may still be told when a script writes faster than its device answers. */
+const MOST_ON_THEIR_WAY = 10
 
 interface LatestValuesParts {
   clock: Pick<Clock, 'monotonic'>
@@ -18,12 +20,17 @@ interface Written {
   readonly askedAt: number
   /** When the device had taken it. Absent while it has not answered. */
   takenAt?: number
+  /** What the tag had before, which its device may still tell. */
+  readonly earlier: readonly TagValue[]
 }
 
 /**
  * What does a script read? What was last written to a tag, until its device has been read again or has not taken it: a
  * second press on "+" would else count from the value before the first. Within one step of a script, what it has read of a
  * device stays the same.
+ *
+ * A device that tells neither what was written nor what was there before has changed it itself, and the same value written
+ * again counts for no longer: a script that keeps a motor on would else start it again after the controller has stopped it.
  *
  * What a change has started first goes by what devices show, as the change itself does: two tags that are kept alike would
  * else undo each other's news. So do screens, alarms, history and expressions.
@@ -38,13 +45,17 @@ export class LatestValues {
 
   get(tag: string): Vqt | undefined {
     const shown = this.#parts.tags.get(tag)
+    const written = this.#notReadYet(tag, shown)
+    return shown && written ? { ...shown, v: written.value } : shown
+  }
+
+  #notReadYet(tag: string, shown: Vqt | undefined): Written | undefined {
     const written = this.#written.get(tag)
-    if (!shown || !written) return shown
-    if (this.#isReadAgain(tag, written)) {
-      this.#written.delete(tag)
-      return shown
-    }
-    return { ...shown, v: written.value }
+    if (!shown || !written) return undefined
+    const isKnown = shown.v === written.value || written.earlier.includes(shown.v)
+    if (isKnown && !this.#isReadAgain(tag, written)) return written
+    this.#written.delete(tag)
+    return undefined
   }
 
   #isReadAgain(tag: string, { takenAt }: Written): boolean {
@@ -60,8 +71,12 @@ export class LatestValues {
   }
 
   /** Scripts go by the value from now on. */
-  noteAsked(tag: string, written: Written): void {
-    if (written.askedAt >= (this.#written.get(tag)?.askedAt ?? 0)) this.#written.set(tag, written)
+  noteAsked(tag: string, { askedAt, value }: Pick<Written, 'askedAt' | 'value'>): void {
+    const shown = this.#parts.tags.get(tag)
+    const last = this.#notReadYet(tag, shown)
+    if (last && (askedAt < last.askedAt || value === last.value)) return
+    const earlier = last ? [...last.earlier, last.value].slice(-MOST_ON_THEIR_WAY) : [shown?.v ?? null]
+    this.#written.set(tag, { value, askedAt, earlier })
   }
 
   /** To be called when the write has ended that was asked for then. */
