@@ -19,7 +19,7 @@ async function morning(trigger: object, code: string) {
   station = await scriptStation({
     connections: [plc, opc],
     tags: [
-      ...['Pump', 'Ready', 'Broken'].map((name) => deviceTag(name)),
+      ...['Pump', 'Ready', 'Broken', 'Lever'].map((name) => deviceTag(name)),
       ...['Level', 'Total'].map((name) => deviceTag(name, number)),
       deviceTag('Gas', { ...number, source: { type: 'device', connectionId: 'opc', address: 'ns=1;s=Gas' } }),
       memoryTag('Full', { access: 'R', source: { type: 'expression', expr: 'tag("Level") > 90' } }),
@@ -123,6 +123,20 @@ test.each([
   tell({ Gas: 0 })
   await pass(1000)
   expect(written()).toEqual(['Pump true'])
+})
+
+test.each([
+  ['starts each once all of its values are there', true, ['Pump true']],
+  ['starts none whose demand is over by then', false, ['Pump false']],
+])('a script for many machines %s', async (_, lever, told) => {
+  const code = 'const part = event.tag.slice(0, 4); tags.write("Pump", event.value && tag(part + "l") < 20)'
+  await morning(onChange('Lever'), code)
+  tell({ Lever: true, Pump: false })
+  await pass(1000)
+  expect(written()).toEqual([])
+  tell({ Lever: lever, Level: 10 })
+  await pass(1000)
+  expect(written()).toEqual(told)
 })
 
 test('a button that was let go meanwhile still stops the machine', async () => {

@@ -6,7 +6,8 @@
  *
  * What a run reads too early all the same, for a button or by a name that it puts together, writes nothing to a device. Only
  * the "off" that somebody has asked for, or that ends what the run has begun, always goes out. Nor does the value with which
- * a memory tag begins, since nobody has set it.
+ * a memory tag begins, since nobody has set it. A run that a change has started, and that could do nothing for want of such
+ * a value, begins anew once that is there, unless the change is over.
  */
 
 import type { Script } from '@zelmora/project-schema'

@@ -13,6 +13,8 @@ export class RunOutputs {
   readonly ending = new Set<string>()
   /** The run has written or recorded something: it could not begin anew without doing that again. */
   hasActed = false
+  /** The value of a device for which the run was too early to write something. */
+  lacking: string | undefined
   /** The run has switched on something at a device. */
   hasBegun = false
   /** An alarm tells already that the run cannot go on. */

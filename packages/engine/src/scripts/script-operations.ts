@@ -85,6 +85,7 @@ export function engineScriptApi(
       if (lacking !== undefined) {
         const reason = `${clip(tag)} is not written, since no value of ${lacking} is known yet`
         caller?.denied.push(reason)
+        if (outputs && isDevice(lacking)) outputs.lacking = lacking
         const line = `script ${scriptId}: ${reason}`
         if (!told.has(line)) parts.log.log('info', line)
         told.add(line)
