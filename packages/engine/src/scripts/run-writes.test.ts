@@ -106,18 +106,21 @@ test('what a script has begun ends also where its button was pressed again', asy
   expect(told().at(-1)).toEqual(['Pump', false])
 })
 
-test.each<[what: string, script: string, tag: string, byHand: number | boolean, later: number | boolean]>([
-  ['an automatic goes on after a correction', 'automatic', 'Valve', 20, 60],
-  ['an automatic stays stopped', 'automatic', 'Valve', 0, 0],
-  ['a ramp keeps a correction', 'ramp', 'Speed', 20, 20],
-  ['a ramp stays stopped', 'ramp', 'Speed', 0, 0],
-  ['a feeder stays stopped', 'portions', 'Belt', false, false],
-])('%s by hand that a button has begun', async (_what, id, tag, byHand, later) => {
+test.each<[what: string, script: string, tag: string, byHand: (number | boolean)[], later: number | boolean]>(
+  [
+    ['an automatic goes on after a correction', 'automatic', 'Valve', [20], 60],
+    ['an automatic stays stopped', 'automatic', 'Valve', [0], 0],
+    ['an automatic stays stopped also after a correction', 'automatic', 'Valve', [20, 0], 0],
+    ['a ramp keeps a correction', 'ramp', 'Speed', [20], 20],
+    ['a ramp stays stopped', 'ramp', 'Speed', [0], 0],
+    ['a feeder stays stopped', 'portions', 'Belt', [false], false],
+  ],
+)('%s by hand that a button has begun', async (_what, id, tag, byHand, later) => {
   for (const name of ['Level', 'Valve', 'Speed']) station.tags.applyRaw(name, { v: 40, q: 'good', ts: 0 })
   station.tags.applyRaw('Belt', { v: false, q: 'good', ts: 0 })
   press(id)
   await pass(4000)
-  void set(tag, byHand)
+  for (const value of byHand) void set(tag, value)
   await pass(5000)
   expect(
     told()
