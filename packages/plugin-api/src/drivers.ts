@@ -23,6 +23,13 @@ export interface DriverWriteResult {
 /** Why a write has failed that has not left the station, since its device is not there. */
 export const NOT_CONNECTED = 'connection not available'
 
+/** With these reasons, a device says that it has no such value to tell, and not that it is busy or away. */
+export const NOT_TOLD: ReadonlySet<string | undefined> = new Set([
+  ...['IllegalFunction', 'IllegalDataAddress', 'IllegalDataValue', 'NotANumber'],
+  ...['BadNodeIdUnknown', 'BadNodeIdInvalid', 'BadNotReadable', 'BadUserAccessDenied'],
+  ...['BadSensorFailure', 'BadDeviceFailure', 'BadOutOfService'],
+])
+
 export interface DriverValue extends Vqt {
   /** The id of the item that has this value. */
   id: string

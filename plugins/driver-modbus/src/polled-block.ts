@@ -23,7 +23,8 @@ export class PolledBlock implements ReadBlock<PolledItem> {
   isAsked = false
   /** How often in a row the device was silent about it while it answered other requests. */
   silences = 0
-  #probes = 0
+  /** How often one of its items was looked for. */
+  probes = 0
 
   constructor({ area, count, items, start }: ReadBlock<PolledItem>) {
     this.area = area
@@ -80,8 +81,8 @@ export class PolledBlock implements ReadBlock<PolledItem> {
 
   /** A block with one of the items, another one each time. */
   probe(): PolledBlock {
-    const item = this.items[scattered(this.#probes, this.items.length)]!
-    this.#probes += 1
+    const item = this.items[scattered(this.probes, this.items.length)]!
+    this.probes += 1
     return new PolledBlock({ area: this.area, start: item.addr.offset, count: item.count, items: [item] })
   }
 

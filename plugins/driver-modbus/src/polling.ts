@@ -144,8 +144,11 @@ export class Polling {
     if (!isDoubtful && (await this.#read(block)) !== 'lacking') return
     const parts = block.split(this.#parts.settings.params.maxRegistersPerRead)
     // One item shows whether the device has anything of the block.
-    const hasAny = isDoubtful || parts.length > 1 ? await this.#read(block, block.probe()) : 'lacking'
-    if (hasAny === 'lacking') this.#values.add(block.bad(ILLEGAL_DATA_ADDRESS))
+    const probe = isDoubtful || parts.length > 1 ? block.probe() : undefined
+    const hasAny = probe ? await this.#read(block, probe) : 'lacking'
+    // The first one that is lacking says nothing yet of the others.
+    const lacking = probe && block.probes === 1 ? probe : block
+    if (hasAny === 'lacking') this.#values.add(lacking.bad(ILLEGAL_DATA_ADDRESS))
     if (hasAny !== 'read' || (isDoubtful && (await this.#read(block)) === 'read')) return
     this.#blocks.splice(this.#blocks.indexOf(block), 1, ...parts)
     for (const part of parts) await this.#ask(part)

@@ -99,6 +99,14 @@ test.each([
   expect(written()).toEqual(['Pump false'])
 })
 
+test('a sensor that its device calls broken holds up nothing', async () => {
+  await morning(every, 'if (tag("Broken") || tag("Level") > 90) tags.write("Pump", false)')
+  tell({ Level: 95, Pump: true })
+  station.tags.applyRaw('Broken', { v: null, q: 'bad', ts: 0, sub: 'BadSensorFailure' })
+  await pass(1000)
+  expect(written()).toEqual(['Pump false'])
+})
+
 test('what a device reports while it still tells its values is worked off once, with all of them', async () => {
   await morning(
     onChange('Ready'),

@@ -37,7 +37,7 @@ export const SCRIPT_LOG_HIDDEN = '(script text: engineers only)'
 export interface ScriptApiParts extends RunWritesParts {
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   state: Pick<ProjectState, 'project' | 'running'>
-  tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited' | 'isKnown' | 'lastFirstValueAt'>
+  tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited' | 'isKnown' | 'isOwed' | 'lastFirstValueAt'>
   stores: {
     audit: Pick<AuditLog, 'logAll'>
     alarms: Pick<AlarmEngine, 'annunciated' | 'ack' | 'areaOf'>
