@@ -103,7 +103,7 @@ export class EngineParts extends StationGround {
     tags.subscribe((name, value) => stores.historian.record(name, value), 'historian')
     tags.subscribe((name, value) => stores.alarms.onValue(name, value), 'alarms')
     tags.subscribe((name) => events.tagChanged(name), 'sessions')
-    tags.subscribe((name, value) => scripts.tagChanged(name, value), 'scripts')
+    tags.subscribe((...change) => scripts.tagChanged(...change), 'scripts')
     tags.subscribe((name, value) => databases.onTagChange(name, value), 'loggers')
   }
 }

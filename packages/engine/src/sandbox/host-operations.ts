@@ -68,6 +68,8 @@ export interface ScriptRunContext {
    * the start.
    */
   steps?: number | undefined
+  /** For so many ms the run has waited for values. What it writes first is no newer than when it was due. */
+  lateMs?: number | undefined
   /** Absent where no change of a tag has started the run. */
   change?: TriggeringChange | undefined
   /**
@@ -87,6 +89,8 @@ export interface TriggeringChange {
   value: TagValue
   /** When the run began, in monotonic time. */
   begunAt: number
+  /** The tag had no value before: its device or the station has only started. */
+  isFirst: boolean
 }
 
 export interface ScriptCaller {

@@ -151,21 +151,28 @@ test('a button that was let go meanwhile still stops the machine', async () => {
   await morning(onChange('Ready'), 'if (tag("Ready") || tag("Broken")) tags.write("Pump", false)')
   for (const Ready of [false, true, false]) {
     tell({ Ready })
-    await pass(1000)
+    await pass(100)
   }
-  expect(written()).toEqual([])
-  await pass(4000)
   expect(written()).toEqual(['Pump false'])
 })
 
-test('a button that was let go together with the last missing value still stops the machine', async () => {
-  await morning(onChange('Ready'), 'if (tag("Ready") || tag("Broken")) tags.write("Pump", false)')
+test('a button stops a machine at once also where its script reads a value that is missing, and no start comes after it', async () => {
+  const read = 'const hot = tag("Broken") || tag("Gas");'
+  await morning(
+    onChange('Ready', 'Auto'),
+    `${read} if (event.value) tags.write("Pump", event.tag === "Auto")`,
+  )
+  tell({ Ready: false, Pump: true })
+  station.tags.set('Auto', { v: false, q: 'good', ts: 0 })
+  await pass(100)
+  written()
+  station.tags.set('Auto', { v: true, q: 'good', ts: 0 })
+  await pass(100)
   tell({ Ready: true })
-  await pass(1000)
-  expect(written()).toEqual([])
-  tell({ Ready: false, Broken: false })
-  await pass(1000)
+  await pass(100)
   expect(written()).toEqual(['Pump false'])
+  await pass(10_000)
+  expect(written()).toEqual([])
 })
 
 test('what somebody sets while the machine is off does not start it hours later', async () => {

@@ -34,12 +34,12 @@ interface ScriptWrite {
 /** Writes a tag for a script, which learns nothing of the outcome: that is in the log and in the audit trail. */
 export function writeForRun(
   parts: RunWritesParts,
-  { begunAt, caller, cid = newCorrelationId(), outputs }: ScriptRunContext,
+  { begunAt, caller, cid = newCorrelationId(), lateMs = 0, outputs }: ScriptRunContext,
   { controls, tag, value, scriptId }: ScriptWrite,
   { cutOffScripts, failures }: { cutOffScripts: CutOffScripts; failures: FailureLog },
 ): void {
   const { clock, log, tags, writes } = parts
-  const askedAt = clock.monotonic()
+  const askedAt = clock.monotonic() - lateMs
   const isEnd = isOff(value)
   const request: WriteRequest = {
     tag,

@@ -141,6 +141,7 @@ export function engineScriptApi(
       return {
         ...run.current,
         begunAt: isOneWork ? begunAt : parts.clock.monotonic(),
+        lateMs: 0,
         steps: outputs?.trigger === 'startup' ? Number.POSITIVE_INFINITY : steps + 1,
       }
     },
