@@ -37,7 +37,7 @@ export const SCRIPT_LOG_HIDDEN = '(script text: engineers only)'
 export interface ScriptApiParts extends RunWritesParts {
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   state: Pick<ProjectState, 'project' | 'running'>
-  tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited' | 'isKnown' | 'isOwed' | 'lastFirstValueAt'>
+  tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited' | 'isKnown' | 'isOwed' | 'lastFirstValueAt' | 'recent'>
   stores: {
     audit: Pick<AuditLog, 'logAll'>
     alarms: Pick<AlarmEngine, 'annunciated' | 'ack' | 'areaOf'>
@@ -74,7 +74,7 @@ export function engineScriptApi(
       if (!isForScript) return tags.get(tag)
       const { change, steps, tagsRead = new Map() } = run.current
       const isShown = change && steps === 0
-      const value = tagsRead.get(tag) ?? (isShown ? tags.get(tag) : writes.latest(tag))
+      const value = tagsRead.get(tag) ?? (isShown ? tags.recent(tag) : writes.latest(tag))
       tagsRead.set(tag, isDevice(tag) ? value : undefined)
       return value
     },

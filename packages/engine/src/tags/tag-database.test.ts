@@ -92,6 +92,21 @@ test('passes on what leaves the deadband around the last accepted value', () => 
   expect([changes.length, tags.changes]).toEqual([3, 4])
 })
 
+test('after a deploy, scripts go on with the values of the same places until their devices tell new ones', () => {
+  const names = ['Same', 'Moved', 'Refused', 'New']
+  tags.configure(names.slice(0, 3).map((name) => device(name)))
+  for (const name of names) tags.applyRaw(name, good(7))
+  const source = { type: 'device', connectionId: 'plc', address: 'elsewhere' }
+  const next = names.map((name) => device(name, name === 'Moved' ? { source } : {}))
+  for (const _deploy of [1, 2]) tags.configure(next)
+  tags.applyRaw('Refused', { v: null, q: 'bad', ts: 1, sub: 'IllegalDataAddress' })
+  expect(names.map((name) => tags.recent(name)?.v)).toEqual([7, null, null, null])
+  expect(names.map((name) => tags.isOwed(name))).toEqual([false, true, false, true])
+  expect(names.map((name) => tags.get(name)?.v)).toEqual(Array(4).fill(null))
+  tags.applyRaw('Same', good(0))
+  expect(tags.recent('Same')).toEqual(good(0))
+})
+
 test('no change is too small until a written value was read back', () => {
   tags.configure([device('T', { deadband: 0.5 })])
   const read = (v: number) => {

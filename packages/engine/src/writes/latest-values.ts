@@ -11,7 +11,7 @@ const MOST_ON_THEIR_WAY = 10
 interface LatestValuesParts {
   clock: Pick<Clock, 'monotonic'>
   state: Pick<ProjectState, 'running'>
-  tags: Pick<TagDB, 'arrivedAt' | 'definition' | 'get'>
+  tags: Pick<TagDB, 'arrivedAt' | 'definition' | 'recent'>
 }
 
 interface Written {
@@ -44,7 +44,7 @@ export class LatestValues {
   }
 
   get(tag: string): Vqt | undefined {
-    const shown = this.#parts.tags.get(tag)
+    const shown = this.#parts.tags.recent(tag)
     const written = this.#notReadYet(tag, shown)
     return shown && written ? { ...shown, v: written.value } : shown
   }
@@ -72,7 +72,7 @@ export class LatestValues {
 
   /** Scripts go by the value from now on. */
   noteAsked(tag: string, { askedAt, value }: Pick<Written, 'askedAt' | 'value'>): void {
-    const shown = this.#parts.tags.get(tag)
+    const shown = this.#parts.tags.recent(tag)
     const last = this.#notReadYet(tag, shown)
     if (last && (askedAt < last.askedAt || value === last.value)) return
     const earlier = last ? [...last.earlier, last.value].slice(-MOST_ON_THEIR_WAY) : [shown?.v ?? null]

@@ -23,7 +23,7 @@ import { isOff, type WriteRefusal, type WriteRequest, type WriteResult } from '.
 
 interface WritePathParts extends WriteChecksParts {
   sessions: Pick<ClientSessions, 'all' | 'find' | 'sessionUser'>
-  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'isBeforeWrite' | 'noteWrite' | 'set'>
+  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'isBeforeWrite' | 'noteWrite' | 'recent' | 'set'>
   tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
   stores: { audit: Pick<AuditLog, 'log'> }
   drivers: { get(connectionId: string): Pick<DriverProcess, 'write'> | undefined }
