@@ -1,13 +1,15 @@
 /**
- * When does a script begin? In the morning the controllers come after the station, and a level that nobody has told yet
- * reads as an empty tank. So what the start itself sets off, with startup scripts, intervals and first values, begins once the
- * script has the device values that it reads by name, unless it asks for their quality or the device has none to tell. When its
- * devices have told nothing new for 5 s, it goes on without the missing ones, since a controller may be switched off. Where
- * none of them is there, it waits.
+ * When does a script begin? A press or a change of a tag runs it at once.
  *
- * What happens later, a press or a change of a tag, runs its script at once. What that reads too early writes nothing to a
- * device but an "off". A run that could do nothing for want of a value begins anew once that is there, unless its change is
- * over. The value with which a memory tag begins writes nothing to a device, since nobody has set it.
+ * But in the morning the controllers come after the station, and a level that nobody has told yet reads as an empty tank. So
+ * what the start itself sets off, with startup scripts, intervals and first values, begins once the script has the device
+ * values that it reads by name. When its devices have told nothing new for 5 s, it goes on without the missing ones, since a
+ * controller may be switched off; where none of them is there, it waits. Nobody waits for a value that a script asks for its
+ * quality, or that its device calls missing. After a deploy, scripts go on with the values from before.
+ *
+ * What is read too early all the same writes nothing to a device but an "off"; a run that could do nothing for want of a value
+ * begins anew once that is there, unless its change is over. The value with which a memory tag begins writes nothing to a
+ * device either, since nobody has set it.
  */
 
 import type { Script } from '@zelmora/project-schema'
