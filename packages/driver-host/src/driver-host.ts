@@ -215,8 +215,6 @@ export class DriverHost {
       if (value === true) this.#switchedOn.add(id)
       else this.#switchedOn.delete(id)
     }
-    // What was read before is told before: whatever comes later counts as read again.
-    this.#flush()
     this.#parts.send({ t: 'writeResult', reqId, results })
   }
 
