@@ -75,7 +75,6 @@ export class WritePath extends WriteChecks {
   /** The scripts of the project end. Of what they had still to write, only that goes out which switches something off. */
   endScriptWrites(): void {
     this.#scriptWrites.end()
-    this.#latest.clear()
   }
 
   /** The value by which scripts go. */
