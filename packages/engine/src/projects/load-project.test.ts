@@ -396,6 +396,20 @@ test('devices that have not answered yet raise no alarm by what is worked out fr
   expect(parts.stores.alarms.history()).toEqual([])
 })
 
+test('no script waits for values of a connection that is switched off', async () => {
+  const { engine, parts } = await emptyStation()
+  const code = 'if (tags.read("Spare") === null) tags.write("Setpoint", 7)'
+  await engine.deployPackage(
+    packageOf({
+      connections: [{ ...plc, enabled: false }],
+      tags: [setpoint, deviceTag('Spare', { dataType: 'int16' })],
+      scripts: [{ id: 's', name: 's', trigger: { type: 'startup' }, code }],
+    }),
+    'cli',
+  )
+  await eventually(() => expect(parts.tags.get('Setpoint')?.v).toBe(7))
+})
+
 test.each(['fails at once', 'fails late', 'says nothing'])(
   'a device that %s keeps away no alarm that others give',
   async (fate) => {
