@@ -33,6 +33,11 @@ export const NOT_TOLD: ReadonlySet<string | undefined> = new Set([
 export interface DriverValue extends Vqt {
   /** The id of the item that has this value. */
   id: string
+  /**
+   * When the driver has read it, on the machine's monotonic clock in ms: on its way it may be overtaken by the answer to a
+   * write. Absent where the device tells changes by itself.
+   */
+  readAt?: number
 }
 
 /** One kind of field connection. */

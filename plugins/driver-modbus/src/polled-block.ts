@@ -1,3 +1,4 @@
+import { machineTime } from '@zelmora/basics/node'
 import type { DriverItem, DriverValue } from '@zelmora/plugin-api'
 import { type ByteOrder, type ModbusArea, parseAddress } from '@zelmora/project-schema'
 import { type Place, type PlanItem, planBlocks, type ReadBlock, splitBlock } from './read-plan.ts'
@@ -99,11 +100,12 @@ function scattered(attempt: number, count: number): number {
 
 function valuesOf(items: readonly PolledItem[], answer: readonly number[], start: number): DriverValue[] {
   const ts = Date.now()
+  const readAt = Math.round(machineTime())
   return items.map(({ addr, decode, id }) => {
     const v = decode(answer, addr.offset - start)
     // Some meters send such a number for "no measurement".
     if (typeof v === 'number' && !Number.isFinite(v)) return { id, v: null, q: 'bad', ts, sub: 'NotANumber' }
-    return { id, v, q: 'good', ts }
+    return { id, v, q: 'good', ts, readAt }
   })
 }
 

@@ -1,4 +1,5 @@
 import { messageOf } from '@zelmora/basics'
+import { machineTime } from '@zelmora/basics/node'
 import type { DriverItem } from '@zelmora/plugin-api'
 import {
   type Connection,
@@ -144,7 +145,8 @@ export class Drivers {
       whileCurrent((values) =>
         stores.alarms.batch(() => {
           tags.together(() => {
-            for (const value of values) tags.applyRaw(value.id, value)
+            const now = machineTime()
+            for (const value of values) tags.applyRaw(value.id, value, now - (value.readAt ?? now))
           })
         }),
       ),

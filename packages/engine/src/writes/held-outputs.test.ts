@@ -884,14 +884,14 @@ test('an output that is read on long after its release is told of, and left to w
   await start(eva, 'Motor')
   station.holds.release(eva.id, { tag: 'Motor' })
   await settle()
-  const { arrivedAt } = station.tags
-  station.tags.arrivedAt = () => undefined
+  const { isReadSince } = station.tags
+  station.tags.isReadSince = () => false
   await passes(6000)
   expect([alarm(), nextRun().lines]).toEqual([false, []])
   await passes(60_000)
   expect(alarm()).toBe('Motor')
 
-  station.tags.arrivedAt = arrivedAt
+  station.tags.isReadSince = isReadSince
   station.tags.applyRaw('Motor', reading(1))
   station.holds.returnLeftOn()
   expect([motor(), alarm()]).toEqual([[true, false], 'Motor'])
@@ -902,7 +902,7 @@ test('an output that is read on long after its release is told of, and left to w
 test('an output that was not read again before a project without it is told of', async () => {
   poll(() => false)
   await start(eva, 'Motor')
-  station.tags.arrivedAt = () => undefined
+  station.tags.isReadSince = () => false
   const unloaded = station.holds.releaseEverything('unload')
   await passes(1000)
   await unloaded

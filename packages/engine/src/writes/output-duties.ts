@@ -11,8 +11,6 @@ import type { HeldOutputNote, HeldOutputNotes } from './held-output-notes.ts'
 import { covers, isInMemory, isSharedRegister, outputPlace } from './output-place.ts'
 import type { WriteRequest, WriteResult } from './write-request.ts'
 
-/** A driver hands readings on every 50 ms: a reading that comes so soon after a write may be older than the write. */
-const READING_DELAY_MS = 200
 /** Where a script switches an output on and off during an outage, one alarm tells of it, and not one for each time. */
 const LONGEST_CYCLE_MS = 60_000
 
@@ -142,7 +140,7 @@ export interface OutputDutiesParts extends EntrustedOutputsParts {
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   stores: { heldOutputs: Pick<HeldOutputNotes, 'notes' | 'save'>; alarms: Pick<AlarmEngine, 'on'> }
   state: Pick<ProjectState, 'running'>
-  tags: Pick<TagDB, 'arrivedAt' | 'definition' | 'get' | 'list' | 'set'>
+  tags: Pick<TagDB, 'definition' | 'get' | 'isReadSince' | 'list' | 'set'>
 }
 
 /** Every duty of the station, from one project and one run of the engine to the next. */
@@ -202,8 +200,7 @@ export class OutputDuties {
    */
   readingAfter({ takenAt, writer = '' }: Duty): number | undefined {
     const { tags } = this.#parts
-    const arrivedAt = tags.arrivedAt(writer)
-    if (arrivedAt === undefined || arrivedAt <= takenAt + READING_DELAY_MS) return undefined
+    if (!tags.isReadSince(writer, takenAt)) return undefined
     const reading = tags.get(writer)
     return reading?.q === 'good' ? Number(reading.v) : undefined
   }
