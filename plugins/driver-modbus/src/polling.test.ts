@@ -1,4 +1,4 @@
-import { JUST_ANSWERED_MS } from '@zelmora/basics/node'
+import { JUST_ANSWERED_MS, machineTime } from '@zelmora/basics/node'
 import type { DriverItem } from '@zelmora/plugin-api'
 import { Connection } from '@zelmora/project-schema'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -27,6 +27,7 @@ test('reads every area and type', async () => {
   device.fill('ir', 3, 0x7fc0, 0)
   device.fill('coil', 0, 0, 1)
   device.fill('di', 9, 1)
+  const startedAt = machineTime()
   await connect([
     item('hr:0', 'int16'),
     item('hr:1', 'float32'),
@@ -50,6 +51,7 @@ test('reads every area and type', async () => {
     ['hr:4', 7],
     ['ir:3', 'bad NotANumber'],
   ])
+  expect(connection.values.get('hr:0')!.readAt).toBeGreaterThan(startedAt - 1)
   expect(connection.diagnostics()).toMatchObject({
     status: 'connected',
     lastError: expect.stringMatching(/^IllegalDataAddress: /),

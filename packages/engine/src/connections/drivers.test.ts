@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { machineTime } from '@zelmora/basics/node'
 import { applyVars } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
 import { connectionStation } from '../../test-support/connection-station.ts'
@@ -69,6 +70,15 @@ test('who hears of one value of a message finds all others of it', () => {
     ['Auto', 1],
     ['DoorOpen', 1],
   ])
+})
+
+test('a value was read when its driver says so, however late it comes', () => {
+  const { clock, devices, tags } = start({ connections: [plc], tags: [input('A')] })
+  const isReadSince = (ageMs: number) => {
+    devices[0]!.emit('values', [{ ...good('A', 1), readAt: machineTime() - ageMs }])
+    return tags.isReadSince('A', clock.monotonic() - 5000)
+  }
+  expect([isReadSince(60_000), isReadSince(0)]).toEqual([false, true])
 })
 
 test('trouble of a driver marks its tags and is told in full to engineers alone', () => {

@@ -398,16 +398,19 @@ test('devices that have not answered yet raise no alarm by what is worked out fr
 
 test('no script waits for values of a connection that is switched off', async () => {
   const { engine, parts } = await emptyStation()
-  const code = 'if (tags.read("Spare") === null) tags.write("Setpoint", 7)'
-  await engine.deployPackage(
-    packageOf({
-      connections: [{ ...plc, enabled: false }],
-      tags: [setpoint, deviceTag('Spare', { dataType: 'int16' })],
-      scripts: [{ id: 's', name: 's', trigger: { type: 'startup' }, code }],
-    }),
-    'cli',
-  )
-  await eventually(() => expect(parts.tags.get('Setpoint')?.v).toBe(7))
+  const code = 'tags.write("Setpoint", tags.read("Spare") ?? 7)'
+  const scripts = [{ id: 's', name: 's', trigger: { type: 'startup' as const }, code }]
+  const tags = [setpoint, deviceTag('Spare', { dataType: 'int16' })]
+  // Once it has told a value, that counts on.
+  for (const [enabled, expected] of [
+    [false, 7],
+    [true, 0],
+    [false, 0],
+  ] as const) {
+    await engine.deployPackage(packageOf({ connections: [{ ...plc, enabled }], tags, scripts }), 'cli')
+    await eventually(() => expect(parts.tags.get('Setpoint')?.v).toBe(expected))
+    parts.tags.set('Setpoint', { v: 5, q: 'good', ts: 0 })
+  }
 })
 
 test.each(['fails at once', 'fails late', 'says nothing'])(

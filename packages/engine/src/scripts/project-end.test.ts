@@ -21,7 +21,8 @@ const codes = {
     setTimeout(() => { tags.write("Speed", 20); setTimeout(() => tags.write("Valve", false), 3000) }, 1000)`,
   blinking: 'const turn = (on) => { tags.write("Valve", on); setTimeout(() => turn(!on), 4000) }; turn(true)',
   lifeSign: 'let n = 1; const turn = () => { tags.write("Speed", n++); setTimeout(turn, 1000) }; turn()',
-  slowing: 'tags.write("Speed", 50); setTimeout(() => tags.write("Speed", 20), 4000)',
+  slowing:
+    'tags.write("Speed", 50); setTimeout(() => tags.write("Speed", 20), 4000) // not tags.write("Speed", 0)',
   stopping: 'tags.write("Speed", 50); setTimeout(() => tags.write("Speed", 0), 4000)',
   filling: `tags.write("Valve", true)
     const look = () => { if (tag("Speed") > 90) tags.write("Valve", false); else setTimeout(look, 500) }
