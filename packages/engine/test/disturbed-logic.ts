@@ -79,7 +79,7 @@ export const DISTURBED_PIECES: Record<string, Piece> = {
     buttons: { start: [write('Autoclave.Pump', true)] },
     steps: [
       { press: 'start', told: 'Autoclave.Pump = 1' },
-      { measured: { 'Autoclave.Pressure': 9 }, told: 'Autoclave.Pump = 0' },
+      { measured: { 'Autoclave.Pressure': 12 }, told: 'Autoclave.Pump = 0' },
       { measured: { 'Autoclave.Pressure': 3 }, told: '' },
     ],
   },

@@ -50,6 +50,8 @@ export interface Piece {
   buttons?: Record<string, Action[]>
   recipes?: Record<string, Record<string, number>>
   steps?: Step[]
+  /** Somebody uses it once more before the main switch is turned off in the evening. */
+  isLastWork?: boolean
   /** What is under way at a deploy, and what the controllers are told by that and later. */
   beforeDeploy?: { steps: Step[]; told: string }
   /** What happens while the second controller is off. Nobody is told anything more when that comes. */
@@ -125,8 +127,8 @@ export const PIECES: Record<string, Piece> = {
         `
         for (const part of ['Burner', 'Pump', 'Fan']) tags.write('Oven.' + part, false)
         tags.write('Oven.Fan', true)
-        setTimeout(() => tags.write('Oven.Pump', true), 1000)
-        setTimeout(() => tags.write('Oven.Burner', true), 2000)`,
+        setTimeout(() => tags.write('Oven.Pump', true), 2000)
+        setTimeout(() => tags.write('Oven.Burner', true), 4000)`,
       ],
       stop: [
         `
@@ -141,6 +143,8 @@ export const PIECES: Record<string, Piece> = {
         press: ['start', 'stop'],
         told: /^Oven.Fan = 1, (Oven.Pump = 1, (Oven.Burner = 1, Oven.Burner = 0, )?Oven.Pump = 0, )?Oven.Fan = 0$/,
       },
+      // The pauses of the start end, and nothing starts.
+      { passes: 4000, told: '' },
     ],
   },
 
@@ -198,6 +202,7 @@ export const PIECES: Record<string, Piece> = {
         setTimeout(() => tags.write('Wash.Water', false), 1500)`,
       ],
     },
+    isLastWork: true,
     steps: [{ press: 'wash', told: 'Wash.Water = 1, Wash.Water = 0, Wash.Water = 1, Wash.Water = 0' }],
   },
 

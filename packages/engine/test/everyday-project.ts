@@ -1,21 +1,18 @@
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import type { PlayedController } from '../test-support/played-controller.ts'
 import { deviceTag, element, memoryTag, screen } from '../test-support/test-project.ts'
-import { DISTURBED_PIECES } from './disturbed-logic.ts'
-import { PIECES, type Piece } from './everyday-logic.ts'
+import type { Piece } from './everyday-logic.ts'
 
 export interface NamedPiece extends Piece {
   id: string
   title: string
 }
-/** Those that take longest begin first. */
-export const pieces = Object.entries({ ...DISTURBED_PIECES, ...PIECES }).map(
-  ([title, piece], index): NamedPiece => ({ ...piece, title, id: `P${index}` }),
-)
 
-export const valuesIn = (part: 'controller' | 'second' | 'memory') =>
+export const named = (pieces: Record<string, Piece>): NamedPiece[] =>
+  Object.entries(pieces).map(([title, piece], index) => ({ ...piece, title, id: `P${index}` }))
+
+export const valuesIn = (part: 'controller' | 'second' | 'memory', pieces: readonly Piece[]) =>
   pieces.flatMap((piece) => Object.entries(piece[part] ?? {}))
-export const inSecond = new Set(valuesIn('second').map(([tag]) => tag))
 export const isOf = ({ controller = {}, second = {} }: Piece, tag: string) =>
   tag in controller || tag in second
 
@@ -28,7 +25,10 @@ interface ControllerAtPort {
 }
 
 /** All pieces in one project. */
-export function projectOf(lines: [ControllerAtPort, ControllerAtPort]): Partial<ProjectDocument> {
+export function projectOf(
+  pieces: readonly NamedPiece[],
+  lines: [ControllerAtPort, ControllerAtPort],
+): Partial<ProjectDocument> {
   const dataTypeOf = (value: number | boolean) => (typeof value === 'boolean' ? 'bool' : 'uint16')
   const buttons = pieces.flatMap(({ buttons = {}, id }) =>
     Object.entries(buttons).map(([button, actions]) => ({ id: `${id}.${button}`, actions })),
@@ -39,8 +39,8 @@ export function projectOf(lines: [ControllerAtPort, ControllerAtPort]): Partial<
     values.sort((one, other) => isNumber(one) - isNumber(other))
   const broken = pieces.flatMap((piece) => (piece.broken ?? []).map((tag): [string, number] => [tag, 0]))
   const inControllers = [
-    ...sorted([...valuesIn('controller'), ...broken]).map((pair) => [...pair, lines[0]] as const),
-    ...sorted(valuesIn('second')).map((pair) => [...pair, lines[1]] as const),
+    ...sorted([...valuesIn('controller', pieces), ...broken]).map((pair) => [...pair, lines[0]] as const),
+    ...sorted(valuesIn('second', pieces)).map((pair) => [...pair, lines[1]] as const),
   ]
   const alarms = pieces.flatMap((piece) => Object.entries(piece.alarms ?? {}))
   return {
@@ -55,7 +55,7 @@ export function projectOf(lines: [ControllerAtPort, ControllerAtPort]): Partial<
         } as const
         return deviceTag(name, { dataType: dataTypeOf(value), source })
       }),
-      ...valuesIn('memory').map(([name, initial]) =>
+      ...valuesIn('memory', pieces).map(([name, initial]) =>
         memoryTag(name, { dataType: dataTypeOf(initial), source: { type: 'memory', initial } }),
       ),
       ...alarms.map(([name, expr]) => {
@@ -90,7 +90,7 @@ export function projectOf(lines: [ControllerAtPort, ControllerAtPort]): Partial<
           )
           return element(id, 'core.button', { events: { click } })
         }),
-        ...[...valuesIn('memory'), ...inControllers].map(([tag]) =>
+        ...[...valuesIn('memory', pieces), ...inControllers].map(([tag]) =>
           element(tag, 'core.setpoint', { bindings: { value: { tag } } }),
         ),
       ]),
