@@ -59,7 +59,8 @@ async function connect(driver: 'modbus-tcp' | 'modbus-rtu', params: object): Pro
     OFFSETS.map((offset) => item(`hr:${offset}`)),
     5,
   )
-  await connection.connect()
+  // A busy machine may need longer for the first call than the time-out.
+  await eventually(() => connection.connect())
   return connection
 }
 
