@@ -38,6 +38,8 @@ export interface DriverValue extends Vqt {
    * write. Absent where the device tells changes by itself.
    */
   readAt?: number
+  /** Where the device tells changes by itself, it does so within so many ms. */
+  toldWithinMs?: number
 }
 
 /** One kind of field connection. */

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf, within } from '@zelmora/basics'
+import { machineTime } from '@zelmora/basics/node'
 import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
 import type { OpcUaParams } from '@zelmora/project-schema'
 import {
@@ -190,7 +191,10 @@ export class OpcUaSubscription {
       if (!item || this.#ended) return
       if (isGone(dataValue.statusCode)) this.#missing.set(item, monitored)
       if (this.#changed.length === 0) queueMicrotask(() => this.#tellChanged())
-      this.#changed.push(tagValue(item.id, dataValue))
+      // Both are what the server has granted, which may be much more than it was asked for.
+      const toldWithinMs =
+        monitored.monitoringParameters.samplingInterval + this.#subscription.publishingInterval
+      this.#changed.push({ ...tagValue(item.id, dataValue), toldWithinMs })
     })
     const answered = new Promise<void>((resolve, reject) => {
       group.on('initialized', resolve)
@@ -243,11 +247,12 @@ export class OpcUaSubscription {
    */
   async #pollAtOnce(items: readonly DriverItem[]): Promise<void> {
     const nodeIds = items.map(({ address }) => this.#client.nodeAt(address))
+    const readAt = machineTime()
     const values = await within(POLL_PATIENCE_MS, this.#client.read(nodeIds))
     if (this.#ended) return
     if (values) {
       this.#events.onRead(1)
-      this.#events.onValues(items.map(({ id }, index) => tagValue(id, values[index]!)))
+      this.#events.onValues(items.map(({ id }, index) => ({ ...tagValue(id, values[index]!), readAt })))
     } else if (items.length > 1) {
       const halves = inParts(items, Math.ceil(items.length / 2))
       await Promise.all(Array.from(halves, (half) => this.#pollAtOnce(half)))

@@ -37,6 +37,14 @@ test('reads more nodes than the server takes at once, and names those that it la
   node.setValueFromSource({ dataType: DataType.Double, value: 1.5 }, StatusCodes.Good)
 })
 
+test('a server that looks at its values more seldom than it was asked to is known for it', async () => {
+  server.addNode('Slow', { dataType: DataType.Double, value: 1 }, { minimumSamplingInterval: 1000 })
+  await connect(['Double', 'Slow'])
+  await eventually(() => expect(['Double', 'Slow'].map(shown)).toEqual([1.5, 1]))
+  expect(['Double', 'Slow'].map((name) => values.get(name)!.toldWithinMs)).toEqual([100, 1050])
+  server.removeNode('Slow')
+})
+
 test('a server that takes only short messages is not asked for too much at once', async () => {
   const small = await startTestServer(0, { hasShortMessages: true })
   onTestFinished(() => small.close())

@@ -20,7 +20,7 @@ beforeEach(() => {
 })
 
 const read = (tag: string, v: number, ageMs?: number) =>
-  station.tags.applyRaw(tag, { v, q: 'good', ts: 0 }, ageMs)
+  station.tags.applyRaw(tag, { v, q: 'good', ts: 0, ...(tag === 'Speed' && { toldWithinMs: 1000 }) }, ageMs)
 
 function requestOf(tag: string, value: number | boolean, scriptId = 'own') {
   clock.pass(1)
@@ -57,8 +57,10 @@ test('a value does not count that its device has not taken, or has changed back 
   expect(latest.get('Speed')?.v).toBe(4)
   write('Speed', 8)(true)
   expect(latest.get('Speed')?.v).toBe(8)
-  // It tells only changes.
-  clock.pass(701)
+  // It tells only changes, and late.
+  clock.pass(1199)
+  expect(latest.get('Speed')?.v).toBe(8)
+  clock.pass(1)
   expect(latest.get('Speed')?.v).toBe(4)
 })
 

@@ -23,7 +23,8 @@ import { isOff, type WriteRefusal, type WriteRequest, type WriteResult } from '.
 
 interface WritePathParts extends WriteChecksParts {
   sessions: Pick<ClientSessions, 'all' | 'find' | 'sessionUser'>
-  tags: LatestValuesParts['tags'] & Pick<TagDB, 'get' | 'arrivedAt' | 'isBeforeWrite' | 'noteWrite' | 'set'>
+  tags: LatestValuesParts['tags'] &
+    Pick<TagDB, 'get' | 'arrivedAt' | 'definition' | 'isBeforeWrite' | 'noteWrite' | 'set'>
   tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
   stores: { audit: Pick<AuditLog, 'log'> }
   drivers: { get(connectionId: string): Pick<DriverProcess, 'write'> | undefined }
