@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
-import { scriptStation } from '../../test-support/script-station.ts'
+import { action, script, scriptStation } from '../../test-support/script-station.ts'
 import { deviceTag, memoryTag, plc } from '../../test-support/test-project.ts'
 import { ExpressionTags } from './expression-tags.ts'
 
@@ -175,6 +175,45 @@ test('long chains follow their first tag at once, and one that changes what it r
   expect(stateOf(`T${length}`)).toEqual([length + 1, 'good'])
   station.expressions.evalAll()
   expect(stateOf('Silence')).toEqual([null, 'bad', 'ConfigError'])
+})
+
+test('a script reads what follows from the last write, while all others go by what the device shows', async () => {
+  const length = 5000
+  const number = { dataType: 'float64' } as const
+  station = await scriptStation({
+    connections: [plc],
+    tags: [
+      deviceTag('Auto'),
+      ...['Speed', 'T0'].map((name) => deviceTag(name, number)),
+      computed('Released', 'tag("Auto") && tag("Speed") > 1', { dataType: 'bool' }),
+      computed('State', 'tag("Released") ? "on" : "off"', { dataType: 'string' }),
+      computed('Percent', 'tag("Released") ? tag("Speed") * 2.5 : tag("Speed") / 2', { dataType: 'int16' }),
+      ...Array.from({ length }, (_, index) => computed(`T${index + 1}`, `tag("T${index}") + 1`)),
+    ],
+    scripts: [
+      script('read', action, `return ['Released', 'State', 'Percent', 'T${length}'].map(tag)`, {
+        timeoutMs: 5000,
+      }),
+    ],
+  })
+  const { device, scripts, tags, writes } = station
+  const values = [
+    ['Auto', true],
+    ['Speed', 5],
+    ['T0', 0],
+  ] as const
+  for (const [name, v] of values) tags.applyRaw(name, { v, q: 'good', ts: 0 })
+  const read = () => scripts.run('read', { type: 'action' }).value
+  const shown = [true, 'on', 13, length]
+  expect(read()).toEqual(shown)
+  device.respond = () => new Promise(() => {})
+  const { id: sessionId } = station.signIn('eva')
+  const actor = { user: 'eva', sessionId, station: 'panel' }
+  for (const [tag, value] of [['Auto', false] as const, ['T0', 1] as const]) {
+    void writes.writeTag({ tag, value, actor, source: { kind: 'ui' }, correlationId: '' })
+  }
+  expect(read()).toEqual([false, 'off', 3, length + 1])
+  expect(['Released', 'State', 'Percent', `T${length}`].map((name) => tags.get(name)?.v)).toEqual(shown)
 })
 
 test('between changes only those are evaluated that may change by themselves, or failed', async () => {
