@@ -212,8 +212,12 @@ test('a script reads what follows from the last write, while all others go by wh
   for (const [tag, value] of [['Auto', false] as const, ['T0', 1] as const]) {
     void writes.writeTag({ tag, value, actor, source: { kind: 'ui' }, correlationId: '' })
   }
-  expect(read()).toEqual([false, 'off', 3, length + 1])
+  const written = [false, 'off', 3, length + 1]
+  expect(read()).toEqual(written)
   expect(['Released', 'State', 'Percent', `T${length}`].map((name) => tags.get(name)?.v)).toEqual(shown)
+  // After a deploy, its devices have told nothing yet.
+  tags.configure(tags.list())
+  expect(read()).toEqual(written)
 })
 
 test('between changes only those are evaluated that may change by themselves, or failed', async () => {

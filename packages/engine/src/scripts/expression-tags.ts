@@ -108,21 +108,29 @@ export class ExpressionTags {
     return this.#unshown.get(name) ?? this.#parts.tags.get(name)
   }
 
+  /** Whether an expression has to wait for the tag's first value. */
+  isAwaited(name: string): boolean {
+    return !this.#unshown.has(name) && this.#parts.tags.isAwaited(name)
+  }
+
   /** What a script reads: what follows for the tag from the values that `read` tells. `news` reads as it was told. */
   latest(name: string, read: (name: string) => Vqt | undefined, news?: string): Vqt | undefined {
     const { tags } = this.#parts
     const unshown = this.#unshown
-    const seen = new Set([news])
+    const isDone = new Map<string | undefined, boolean>([[news, true]])
     // The next one last, and each after those that it reads.
     const left = [name]
     try {
       for (let next = left.at(-1); next !== undefined; next = left.at(-1)) {
         const tag = this.#tags.get(next)
-        const missing = tag?.reads.filter((other) => !seen.has(other)) ?? []
-        seen.add(next)
-        left.push(...missing)
-        if (missing.length > 0) continue
+        if (tag && !isDone.has(next)) {
+          isDone.set(next, false)
+          left.push(...tag.reads.filter((other) => !isDone.has(other)))
+          continue
+        }
         left.pop()
+        if (isDone.get(next)) continue
+        isDone.set(next, true)
         const value = tag ? this.#calculated(tag) : read(next)
         if (value && value.v !== tags.get(next)?.v) unshown.set(next, value)
       }

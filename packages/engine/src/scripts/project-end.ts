@@ -21,7 +21,7 @@ import type { WritePath } from '../writes/write-path.ts'
 import type { CutOffScripts } from './cut-off-scripts.ts'
 import { isEndless } from './run-context.ts'
 import { actorOf } from './run-writes.ts'
-import { setsBack } from './tag-news.ts'
+import { setsBack, tagsWritten } from './tag-news.ts'
 
 export interface ProjectEndParts {
   log: Pick<SystemLog, 'log'>
@@ -91,10 +91,8 @@ export function beginsAnew(
   return canBegin && !caller && isKept && tags.get(change.tag)?.v === change.value
 }
 
-/** A tag whose name the script puts together may be any. */
 function writesToDevice({ tags }: Pick<ProjectEndParts, 'tags'>, { code }: Script): boolean {
-  const written = code.matchAll(/\bwrite\(\s*(?:(['"`])((?:(?!\1).)+)\1)?/g)
-  return Array.from(written).some(([, , name = '']) => tags.definition(name)?.source.type !== 'memory')
+  return tagsWritten(code).some((name = '') => tags.definition(name)?.source.type !== 'memory')
 }
 
 /** Whether the tag asks for the work, such as "Start", and the script would have taken that back at the end. */

@@ -28,7 +28,7 @@ type ProjectScriptsParts = ScriptApiParts &
   CutOffScriptsParts &
   ProjectEndParts & {
     clock: Clock
-    expressions: Pick<ExpressionTags, 'latest' | 'read' | 'refreshed'>
+    expressions: ScriptApiParts['expressions'] & Pick<ExpressionTags, 'refreshed'>
   }
 
 /** A chain of scripts that set off one another may have so many. */
