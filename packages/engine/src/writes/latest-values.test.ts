@@ -81,7 +81,7 @@ test.each([
   ['Pump1', `tags.write('Pump1', true)`, true],
   ['Pump1', 'for (const pump of [1, 2]) tags.write(`Pump${pump}`, true)', true],
   ['Pump1', `for (const pump of [1, 2]) tags.write('Pump' + pump, true)`, true],
-  ['Clean', `tags.write('Pump1', true)`, false],
+  ['Clean', `tags.write('Pump1', true) // tags.write('Clean', true)`, false],
 ])('the press "Mode on, %s off" counts at once for the script %s: %s', (other, code, counts) => {
   const tags = ['Mode', 'Pump1', 'Clean'].map((name) => deviceTag(name))
   const scripts = [script('automatic', onChange('Level'), code)]
