@@ -11,6 +11,7 @@
 
 import { within } from '@zelmora/basics'
 import type { Project, Script } from '@zelmora/project-schema'
+import { tagsWritten } from '@zelmora/project-schema/node'
 import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { ScriptRunContext, TriggeringChange } from '../sandbox/host-operations.ts'
@@ -21,7 +22,7 @@ import type { WritePath } from '../writes/write-path.ts'
 import type { CutOffScripts } from './cut-off-scripts.ts'
 import { isEndless } from './run-context.ts'
 import { actorOf } from './run-writes.ts'
-import { setsBack, tagsWritten } from './tag-news.ts'
+import { setsBack } from './tag-news.ts'
 
 export interface ProjectEndParts {
   log: Pick<SystemLog, 'log'>

@@ -41,12 +41,6 @@ export class TagNews {
   }
 }
 
-/** The tags that a script writes. `undefined` stands for one whose name it puts together, which may be any. */
-export function tagsWritten(code: string): (string | undefined)[] {
-  const written = code.matchAll(/\bwrite\(\s*(?:(['"`])((?:(?!\1|\$\{).)+)\1\s*,)?/g)
-  return Array.from(written, ([, , name]) => name)
-}
-
 /** Whether the script itself sets the tag back to "off" somewhere. `trigger` is the tag that has started it. */
 export function setsBack(code: string, tag: string, trigger = tag): boolean {
   const setBack = code.matchAll(/\bwrite\(\s*(?:event\.tag|(['"`])((?:(?!\1).)+)\1)\s*,\s*(?:0|false)\s*\)/g)
