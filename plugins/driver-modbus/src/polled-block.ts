@@ -16,8 +16,11 @@ export class PolledBlock implements ReadBlock<PolledItem> {
   readonly start: number
   readonly count: number
   readonly items: PolledItem[]
-  /** When the block's values were last read, in monotonic milliseconds; absent while they are bad. */
-  readAt: number | undefined
+  /**
+   * When the block's values were last read, in monotonic milliseconds; absent while they are bad. New ones count from now:
+   * where many devices share a serial line, their first turns come late.
+   */
+  readAt: number | undefined = performance.now()
   /** Whether the device has ever answered the request. */
   wasAnswered = false
   /** A request for it waits, or is under way. */

@@ -154,7 +154,7 @@ export class SerialLine implements DeviceLine {
 
   /** Whether a read can be sent: no late answer to an older one could pass for the answer to it. */
   get isReadable(): boolean {
-    return !this.#clearing && this.#open.length === 0
+    return this.#open.length === 0
   }
 
   /** Tries to make the line readable, but waits only for `withinMs`. `place` is what the next read is about. */
