@@ -26,16 +26,13 @@ const MOST_ATTEMPTS = 1000
 /** After these failures, trying again soon changes nothing. */
 const FINAL_FAILURE = /^Bad(Certificate|Namespaces|Security|TcpEndpointUrlInvalid)/
 const SIGN_IN_REFUSED = /^Bad(Identity|User)/
-/** A server that is just starting may refuse everybody, once. */
-const SECOND_SIGN_IN_MS = 10_000
-/** Servers lock accounts after a few refusals in a short time, also for the people and machines that share them. */
-const LATER_SIGN_INS_MS = 15 * 60_000
-/** Where a password was right before, the server has most likely lost its directory of users, which may be restarting. */
-const SIGN_INS_AGAIN_MS = [SECOND_SIGN_IN_MS, 60_000, 5 * 60_000]
+/**
+ * A server that is just starting may refuse everybody. But servers lock accounts after some refusals, often five in 15
+ * minutes, also for the people and machines that share them.
+ */
+const SIGN_IN_PAUSES_MS = [30_000, 60_000, 5 * 60_000]
+const LATER_SIGN_INS_MS = 10 * 60_000
 const COUNTDOWN_MS = 10_000
-
-/** By connection, the password that its server has taken last. */
-const rightPasswords = new Map<string, string | undefined>()
 
 /** Keeps a session and a subscription with one server, from one start to the next. */
 export class OpcUaConnection implements DriverConnection {
@@ -139,14 +136,10 @@ export class OpcUaConnection implements DriverConnection {
 
   async #openWithRetries(): Promise<OpcUaClient> {
     const growing = new GrowingPause(FIRST_PAUSE_MS, LONGEST_PAUSE_MS)
-    const { connectionId, password } = this.#settings
-    const wasRight = password !== undefined && rightPasswords.get(connectionId) === password
-    const signInPauses = wasRight ? [...SIGN_INS_AGAIN_MS] : [SECOND_SIGN_IN_MS]
+    const signInPauses = [...SIGN_IN_PAUSES_MS]
     for (let attempt = 1; ; attempt += 1) {
       try {
-        const client = await this.#open()
-        rightPasswords.set(connectionId, password)
-        return client
+        return await this.#open()
       } catch (failure) {
         const cause = messageOf(failure)
         this.#diagnostics.lastError = cause
