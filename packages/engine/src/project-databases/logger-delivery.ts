@@ -39,6 +39,8 @@ export class LoggerDelivery {
   cause: string | undefined
   /** When the first row came since the table has taken any, on the monotonic clock. */
   waitingSince: number | undefined
+  /** Whether the table has refused the last row. While it is locked, as by a backup, it only lets rows wait. */
+  isRefusing = false
   /** Whether the row before was written: a refused one after it says nothing of the table yet. */
   #tookRowBefore = false
   #working = false
@@ -66,13 +68,14 @@ export class LoggerDelivery {
     return this.drain()
   }
 
-  /** To be called when the database is there again: the pause after earlier failures ends. */
+  /** To be called when the database is there again, or the queue was discarded: earlier failures no longer count. */
   resume(): Promise<void> {
     this.#pause.reset()
     this.#table.askAgain()
     this.#order.beginRound()
+    if (this.#parts.outbox.queue(this.#logger.id) === 0) this.#forgetRefusals()
     // The table is not to blame for the time without its database.
-    if (this.waitingSince !== undefined) this.waitingSince = this.#parts.clock.monotonic()
+    else if (this.waitingSince !== undefined) this.waitingSince = this.#parts.clock.monotonic()
     return this.drain()
   }
 
@@ -107,6 +110,7 @@ export class LoggerDelivery {
 
     const sentAt = clock.monotonic()
     const failure = await this.#send(target, rows)
+    this.isRefusing = false
     if (!failure) {
       outbox.ack(
         id,
@@ -146,9 +150,14 @@ export class LoggerDelivery {
 
   #tellRecovery(): void {
     if (this.cause === undefined || this.#parts.outbox.queue(this.#logger.id) > 0) return
-    this.cause = undefined
-    this.#reportedAt = Number.NEGATIVE_INFINITY
+    this.#forgetRefusals()
     this.#parts.host.event('info', `Logger ${this.#logger.name}: writing again`)
+  }
+
+  #forgetRefusals(): void {
+    this.cause = undefined
+    this.waitingSince = undefined
+    this.#reportedAt = Number.NEGATIVE_INFINITY
   }
 
   #failedForNow(rows: LoggedRow[], failure: Failure): boolean {
@@ -171,6 +180,7 @@ export class LoggerDelivery {
       return true
     }
     const [row] = rows as [LoggedRow]
+    this.isRefusing = true
     if (this.#tookRowBefore && this.waitingSince !== undefined) {
       this.#tookRowBefore = false
       this.waitingSince = undefined

@@ -44,7 +44,7 @@ export class LoggerTable {
     mayBeWritten: boolean,
   ): Promise<void> {
     const { kind, queryTimeoutMs: timeoutMs } = definition
-    const options = { timeoutMs, inBackground: 'logger' } as const
+    const options = { timeoutMs, inBackground: true }
     // The batch then counts as refused, and is halved until single rows are sent.
     const isRefused = kind === 'mysql' && rows.length > 1 && (await this.#isForSingles(process, options))
     if (isRefused) throw new DbCallError('db_error', 'This table takes single rows only')
@@ -58,7 +58,7 @@ export class LoggerTable {
 
   async #isForSingles(
     process: LoggerTarget['process'],
-    options: { timeoutMs: number; inBackground: 'logger' },
+    options: { timeoutMs: number; inBackground: boolean },
   ): Promise<boolean> {
     if (this.#takesSingles === undefined) {
       const { rows } = await process.query(tableWithoutTransactions(this.#name), { ...options, maxRows: 1 })

@@ -1,5 +1,5 @@
 import { ownValue } from '@zelmora/basics'
-import type { DbCallRank, DbQueryResult, Vqt } from '@zelmora/plugin-api'
+import type { DbQueryResult, Vqt } from '@zelmora/plugin-api'
 import { type DbQuery, type PreparedSql, prepareNamed, type SqlRefusal } from '@zelmora/project-schema'
 import { DbCallError } from '../base/errors.ts'
 import type { ProjectDatabase } from './project-database.ts'
@@ -22,12 +22,12 @@ export async function runNamed(
   database: ProjectDatabase,
   query: DbQuery,
   values: Record<string, unknown>,
-  options: { maxRows: number } & DbCallRank,
+  maxRows: number,
 ): Promise<DbQueryResult> {
   const process = database.running()
   const { kind, queryTimeoutMs } = database.definition
   const statement = accepted(prepareNamed(query.sql, values, kind))
-  return process.query(statement, { ...options, timeoutMs: Math.min(query.timeoutMs, queryTimeoutMs) })
+  return process.query(statement, { maxRows, timeoutMs: Math.min(query.timeoutMs, queryTimeoutMs) })
 }
 
 /** A statement that passed its checks; a refusal is thrown. */
