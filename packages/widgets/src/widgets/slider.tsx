@@ -83,12 +83,19 @@ function sliderStop(dragged: number, { min, max, step }: SliderLimits): number {
   return max - dragged < Math.abs(dragged - nearest) ? max : Math.min(nearest, max)
 }
 
+const THUMB_PX = 20
+
+/** How far along the line a pointer stands, from 0 to 1. The middle of the thumb can't go beyond. */
+function pointedFraction({ nativeEvent, currentTarget }: PointerEvent): number {
+  return barFraction(nativeEvent.offsetX, THUMB_PX / 2, currentTarget.clientWidth - THUMB_PX / 2)
+}
+
 /**
  * Whether the finger has scrolled the screen. A swipe that was over before a busy window noticed it is not told by
  * "pointercancel".
  */
-function isSwipe(from: Pick<PointerEvent, 'clientX' | 'clientY'> | undefined, to: PointerEvent): boolean {
-  if (!from || to.pointerType !== 'touch') return false
+function isSwipe(from: PointerEvent, to: PointerEvent): boolean {
+  if (to.pointerType !== 'touch') return false
   const below = Math.abs(to.clientY - from.clientY)
   return below > SWIPE_PX && below > Math.abs(to.clientX - from.clientX)
 }
@@ -107,15 +114,17 @@ function Slider(ctx: WidgetCtx) {
   const canWrite = mayWrite(ctx, tagName)
   /** The value that the operator has chosen, shown in place of the tag's. Each choice is a new record. */
   const [choice, setChoice] = useState<{ value: number }>()
-  const isDragged = useRef(false)
+  /** The press that holds the slider. */
   const pressedAt = useRef<PointerEvent>(undefined)
+  /** Where on the line a press holds the thumb, until it has become a drag. */
+  const heldAt = useRef<number>(undefined)
   const pressedKey = useRef<string>(undefined)
   /** The context when the press began. */
   const pressed = useRef(ctx)
 
   const endDrag = () => {
-    if (isDragged.current) setChoice(undefined)
-    isDragged.current = false
+    if (pressedAt.current) setChoice(undefined)
+    pressedAt.current = undefined
     pressedKey.current = undefined
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was being chosen ends with the right to write it
@@ -135,14 +144,32 @@ function Slider(ctx: WidgetCtx) {
     if (await pressed.current.write(tagName, value)) setTimeout(drop, ECHO_MS)
     else drop()
   }
+  /** Brings the thumb to the pointer, and returns the value there. */
+  const follow = (event: PointerEvent) => {
+    if (!pressedAt.current || isSwipe(pressedAt.current, event)) return undefined
+    // A finger that only presses rolls a little, and a mouse trembles.
+    const still = event.pointerType === 'touch' ? SWIPE_PX : 2
+    const held = heldAt.current
+    if (held !== undefined && Math.abs(event.nativeEvent.offsetX - held) <= still) return undefined
+    heldAt.current = undefined
+    const value = sliderStop(min + pointedFraction(event) * (max - min), limits)
+    setChoice({ value })
+    return value
+  }
+  const press = (event: PointerEvent) => {
+    if (event.button !== 0 || !canWrite) return
+    pressed.current = ctx
+    pressedAt.current = event
+    const fromMiddle =
+      Math.abs(pointedFraction(event) - filled) * (event.currentTarget.clientWidth - THUMB_PX)
+    heldAt.current = fromMiddle > THUMB_PX / 2 ? undefined : event.nativeEvent.offsetX
+    setChoice(undefined)
+    follow(event)
+  }
   const letGo = (event: PointerEvent) => {
-    if (isSwipe(pressedAt.current, event)) {
-      endDrag()
-      return
-    }
-    const isChosen = isDragged.current && choice !== undefined
-    isDragged.current = false
-    if (isChosen && canWrite) void write(choice.value)
+    const value = follow(event)
+    endDrag()
+    if (value !== undefined && canWrite) void write(value)
   }
   const pressKey = (event: KeyboardEvent) => {
     if (!ARROWS.has(event.key)) return
@@ -202,18 +229,12 @@ function Slider(ctx: WidgetCtx) {
           step="any"
           value={shown ?? min}
           disabled={!canWrite}
-          style={{ '--filled': roundDecimals(filled, 5) } as CSSProperties}
-          onPointerDown={(event) => {
-            if (event.button !== 0) return
-            isDragged.current = true
-            pressed.current = ctx
-            pressedAt.current = event
-            setChoice(undefined)
-          }}
-          // Only a drag moves the thumb. The browser's own keys would move it, too, but write nothing.
-          onChange={({ currentTarget }) => {
-            if (isDragged.current) setChoice({ value: sliderStop(currentTarget.valueAsNumber, limits) })
-          }}
+          style={{ '--filled': roundDecimals(filled, 5), '--thumb': `${THUMB_PX}px` } as CSSProperties}
+          // The browser moves the thumb also by keys that write nothing, and not by each drag of a finger.
+          readOnly
+          onPointerDown={press}
+          // The release of a mouse may have been missed.
+          onPointerMove={(event) => event.buttons > 0 && follow(event)}
           onPointerUp={letGo}
           onPointerCancel={endDrag}
           onBlur={endDrag}
