@@ -217,12 +217,11 @@ function fail(error: unknown): never {
   process.exit(1)
 }
 
-function startAtLogin({ effective, sources }: RuntimePolicyResult, wasSet: boolean) {
+function startAtLogin({ effective, sources }: RuntimePolicyResult) {
   const plan = autoStartPlan({
     os: effective.os,
     enabled: effective.autoStart.enabled,
     source: sources['autoStart.enabled'],
-    wasSet,
     packaged,
     execPath,
     appImage: env.APPIMAGE,

@@ -16,11 +16,6 @@ const input: AutoStartInput = {
 test.each([
   ['nobody set it', { source: 'default' }, { kind: 'none', reason: 'not set by the project or site.json' }],
   [
-    'only an earlier project set it',
-    { source: 'default', wasSet: true, enabled: false },
-    { kind: 'xdg', file: '/home/op/.config/autostart/zelmora-runtime.desktop', content: undefined },
-  ],
-  [
     'a development build',
     { packaged: false },
     { kind: 'none', reason: 'development build: auto-start applies to the installed Runtime only' },
