@@ -137,6 +137,19 @@ export class ElementEndings {
   }
 }
 
+/** Whether the element is a button that does nothing but switch the tag on for as long as somebody holds it. */
+export function isOnWhileHeld({ events }: ResolvedElement, tag: string): boolean {
+  const { press = [], release = [] } = events
+  const switches = (actions: typeof press, off: boolean) =>
+    actions.some(
+      (action) =>
+        action.type === 'write' &&
+        isOff(action.value) === off &&
+        (action.tag === tag || hasOpenParameter(action.tag)),
+    )
+  return switches(press, false) && switches(release, true) && !press.some(({ type }) => type === 'script')
+}
+
 /**
  * The values that the element writes in the end, by tag. A name that only the window can complete is taken for that of
  * the tag which was written.

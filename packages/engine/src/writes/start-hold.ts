@@ -9,7 +9,7 @@ import type { WriteRequest, WriteSource } from './write-request.ts'
 
 interface StartHoldParts {
   sessions: Pick<ClientSessions, 'sessionActor'>
-  writes: Pick<WritePath, 'checkWrite' | 'refuseWrite'>
+  writes: Pick<WritePath, 'before' | 'checkWrite' | 'refuseWrite'>
   holds: Pick<HeldOutputs, 'start'>
 }
 
@@ -36,6 +36,7 @@ export async function startHold(
   { kind, safeValue, pulseMs, maxHoldMs, ...write }: HoldRequest,
 ): Promise<StartedHold> {
   const request: WriteRequest = { ...write, value: true, actor: sessions.sessionActor(session) }
+  if (kind === 'pulse') await writes.before(request)
   const on = writes.checkWrite(request)
   if (on.refusal) return writes.refuseWrite(request, on)
 
