@@ -24,7 +24,7 @@ const EXPR_HELPERS = [
 export interface ExprResult extends ScriptRunResult {
   /** The expression has read a tag that still waits for its first value: its outcome means nothing yet. */
   waits?: boolean
-  /** The expression has read a value that is no longer known. */
+  /** The expression has read of something that was on when its device was lost, and may be off by now. */
   isDoubtful?: boolean
 }
 
