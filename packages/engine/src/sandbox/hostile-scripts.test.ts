@@ -224,12 +224,16 @@ test('a script that replaces built-ins deceives only itself', async () => {
   expect(Object.hasOwn(Object.prototype, 'polluted')).toBe(false)
 })
 
-test('at most 32 timers wait', async () => {
+test.each([
+  [32, 60_000],
+  [1000, 900_000],
+])('at most %d timers of %d ms wait', async (max, ms) => {
   const box = await newBox()
-  expect(box.eval('for (let i = 0; i < 5000; i++) setTimeout(() => {}, 1000)', LIMIT)).toMatchObject({
-    ok: false,
-    error: 'Error: setTimeout: too many pending timers (max 32)',
-  })
+  const error = `Error: setTimeout: too many pending timers (max ${max})`
+  const set = (count: number) =>
+    box.eval(`for (let i = 0; i < ${count}; i++) setTimeout(() => {}, ${ms})`, LIMIT)
+  expect(set(max)).toMatchObject({ ok: true })
+  expect(set(1)).toMatchObject({ ok: false, error })
 })
 
 test('thousands of failures in one run are reported by the first hundred', async () => {

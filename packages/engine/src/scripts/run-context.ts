@@ -8,9 +8,13 @@ export function isEndless({ steps = 0 }: ScriptRunContext): boolean {
   return steps > LONGEST_SEQUENCE
 }
 
+const NOBODY: ScriptRunContext = {}
+
 /** On whose behalf, and as part of which run, script code runs at this moment; empty while none runs. */
 export class RunContext {
-  #current: ScriptRunContext = {}
+  #current: ScriptRunContext = NOBODY
+  /** To be done as soon as the script code that runs now has ended. */
+  readonly afterwards: (() => void)[] = []
 
   get current(): ScriptRunContext {
     return this.#current
@@ -24,6 +28,7 @@ export class RunContext {
       return work()
     } finally {
       this.#current = outer
+      if (outer === NOBODY) for (const next of this.afterwards.splice(0)) next()
     }
   }
 }

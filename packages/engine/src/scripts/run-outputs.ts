@@ -1,4 +1,5 @@
 import type { ScriptTrigger } from '@zelmora/project-schema'
+import type { Again } from './tag-news.ts'
 
 /**
  * What a run has switched on and not off again, by itself or later by its timers. It may switch that off also when its
@@ -7,11 +8,16 @@ import type { ScriptTrigger } from '@zelmora/project-schema'
 export class RunOutputs {
   /** What has started the run. */
   readonly trigger: ScriptTrigger['type']
+  /** Set where a deploy has ended the run before. */
+  readonly again: Again | undefined
   /** By tag, when it was last set, in monotonic time. */
   readonly #setAt = new Map<string, number>()
   /** The tags for which an "off" is on its way. */
   readonly ending = new Set<string>()
-  /** The run has written or recorded something: it could not begin anew without doing that again. */
+  /**
+   * The run has done something: it could not begin anew. But what it has only switched off before its first pause, it leaves
+   * out then.
+   */
   hasActed = false
   /** The value of a device for which the run was too early to write something. */
   lacking: string | undefined
@@ -20,8 +26,9 @@ export class RunOutputs {
   /** An alarm tells already that the run cannot go on. */
   isReported = false
 
-  constructor(trigger: ScriptTrigger['type']) {
+  constructor(trigger: ScriptTrigger['type'], again?: Again) {
     this.trigger = trigger
+    this.again = again
   }
 
   get tags(): string[] {
