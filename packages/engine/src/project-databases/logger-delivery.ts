@@ -110,7 +110,6 @@ export class LoggerDelivery {
 
     const sentAt = clock.monotonic()
     const failure = await this.#send(target, rows)
-    this.isRefusing = false
     if (!failure) {
       outbox.ack(
         id,
@@ -144,6 +143,7 @@ export class LoggerDelivery {
     this.#pause.reset()
     if (isQuick) this.#batchSize = Math.min(this.#batchSize * 2, BATCH)
     this.#order.accepted()
+    this.isRefusing = false
     this.waitingSince = undefined
     this.#tookRowBefore = true
   }
@@ -161,6 +161,7 @@ export class LoggerDelivery {
   }
 
   #failedForNow(rows: LoggedRow[], failure: Failure): boolean {
+    this.isRefusing = false
     const firstRow = rows[0]!.id
     const count = this.#losses.firstRow === firstRow ? this.#losses.count + 1 : 1
     this.#losses = { firstRow, count }
