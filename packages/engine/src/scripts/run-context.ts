@@ -8,13 +8,9 @@ export function isEndless({ steps = 0 }: ScriptRunContext): boolean {
   return steps > LONGEST_SEQUENCE
 }
 
-const NOBODY: ScriptRunContext = {}
-
 /** On whose behalf, and as part of which run, script code runs at this moment; empty while none runs. */
 export class RunContext {
-  #current: ScriptRunContext = NOBODY
-  /** To be done as soon as the script code that runs now has ended. */
-  readonly afterwards: (() => void)[] = []
+  #current: ScriptRunContext = {}
 
   get current(): ScriptRunContext {
     return this.#current
@@ -28,7 +24,6 @@ export class RunContext {
       return work()
     } finally {
       this.#current = outer
-      if (outer === NOBODY) for (const next of this.afterwards.splice(0)) next()
     }
   }
 }
