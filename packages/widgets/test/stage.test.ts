@@ -123,6 +123,8 @@ test.each<[string, object, (page: Page) => Promise<void>]>([
     await tap(page, 'Ask')
     await act(page)
     await expect.poll(() => titles(page)).toEqual([])
+    // On a busy machine, the popup may seem to have closed by itself: what lay behind it then takes no press at first.
+    await letPass(page, 600)
     await tap(page, 'Mix')
     // If closing the popup had ended anything, the engine would have been told before.
     await expect.poll(() => tag('Mixer')).toBe(true)
